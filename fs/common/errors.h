@@ -1,0 +1,19 @@
+// Error codes. Everything reports 0, an errno value, or one of the system's own codes below.
+#pragma once
+
+#include <cerrno>
+
+namespace kivo::fs {
+
+inline constexpr int kErrPathInOtherCluster = 136;  // the rest of the path lies in another cluster
+inline constexpr int kErrInvalidRegionSize = 137;
+inline constexpr int kErrNoTicket = 20020;       // no ticket to talk to the server with
+inline constexpr int kErrInvalidTicket = 20021;  // the server refused the ticket
+inline constexpr int kErrTiered = 20022;         // the data lies in a tier
+inline constexpr int kErrTieredVolume = 20023;
+inline constexpr int kErrTierOverwrite = 20024;  // the range was overwritten during a tier read
+
+// The text of an error code, of either sign. Never null.
+const char* STRERROR(int code);
+
+}  // namespace kivo::fs
