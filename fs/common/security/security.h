@@ -1,0 +1,249 @@
+// The security object: who this process is, the tickets and keys with which it talks to secure
+// clusters, the checks of tickets that others present, and the encryption of everything sent.
+//
+//   Security* security = Security::GetSecurityInstance();
+//   if (security->IsSecurityEnabled(cluster)) {
+//     TicketAndKey mine;
+//     int err = security->GetTicketAndKeyForCluster(ServerKey, cluster, &mine);
+//     ...
+//     err = security->Encrypt(mine.userkey(), text, length, out, sizeof out, &written);
+//   }
+//
+// Everything may be called from any thread, unless it says otherwise; nothing waits for another
+// machine but DecryptTicketAwait, which waits for a queue of this process. No operation writes a
+// key, a ticket or a token to a log.
+#pragma once
+
+#include <sys/types.h>
+#include <sys/uio.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace kivo::fs {
+
+class CredentialsMsg;
+class ImpersonationMsg;
+class IpAddr;
+class Key;
+class Ticket;
+class TicketAndKey;
+enum ServerKeyType : int;
+
+// Whose ticket is made, and for how long. Times are seconds since the epoch.
+struct TicketTerms {
+  std::optional<std::string_view> userName;
+  uint32_t uid = 0;
+  std::span<const uint32_t> gids;
+  uint64_t expiryTime = 0;
+  uint64_t maxRenewalTimeSec = 0;        // 0: expiryTime alone limits the ticket
+  std::optional<uint64_t> creationTime;  // now, unless given
+  uint64_t lastRenewalTime = 0;
+};
+
+// What a ticket may carry besides. The lists belong to the caller.
+struct TicketOptionalParams {
+  bool canUserImpersonate = false;
+  bool canUserGenerateTicket = false;  // counts only for a user who can impersonate
+  bool isExternal = false;             // only external users can be blacklisted
+  bool isTenant = false;
+  bool isTempTicket = false;    // made for a remote user
+  std::span<const IpAddr> ips;  // the addresses that may present the ticket; empty: any
+  std::span<const uint32_t> impersonatedUids;
+  std::span<const uint32_t> impersonatedGids;
+  std::span<const uint32_t> rids;
+  uint64_t clusterOpsMask = 0;
+};
+
+class Security {
+ public:
+  static constexpr size_t KeySizeInBytes = 32;
+  static constexpr uint64_t MAX_EXPIRY_TIME = 922337203685477;  // never, for server tickets
+
+  // The object of the calling thread's dispatcher instance, made on first use and kept until the
+  // process ends. Threads outside the dispatchers share that of instance 0. Never null.
+  static Security* GetSecurityInstance();
+
+  Security(const Security&) = delete;
+  Security& operator=(const Security&) = delete;
+
+  // ---- This process
+
+  // The real user and its groups, the administrative group first.
+  CredentialsMsg GetCredentials() const;
+  void SetAdminGid(int gid);
+
+  // ---- Options of a cluster, as the clusters file gives them (cluster_options.h)
+
+  // True unless the clusters file says otherwise; false for a null name and before any clusters
+  // file was read.
+  bool IsSecurityEnabled(const char* cluster) const;
+  bool IsKerberosEnabled(const char* cluster) const;
+  bool IsReplayDetectionDisabled(const char* cluster) const;
+  int GetDivaHttpsPort(const char* cluster) const;  // -1 while no clusters file was read
+
+  // ---- Tickets to present to others
+
+  // Copies the ticket of that kind for the cluster, together with its session key. The user's
+  // ticket file is read first when it is new or has changed; while it is damaged, the ticket read
+  // before still serves. 2 when there is none, 22 for a key type that does not exist.
+  [[nodiscard]] int GetTicketAndKeyForCluster(ServerKeyType type, const char* cluster,
+                                              TicketAndKey* out);
+  // The same for the ticket at a position, the newest cluster first.
+  [[nodiscard]] int GetTicketAndKeyEntry(ServerKeyType type, int index, std::string* cluster,
+                                         TicketAndKey* out);
+
+  // Whether the ticket can still be presented.
+  static bool IsTicketAndKeyUsable(const TicketAndKey& ticket);
+
+  [[nodiscard]] int SetTicketAndKey(ServerKeyType type, const char* cluster,
+                                    const TicketAndKey& ticket);
+  // One encoded record, as a line of a ticket file carries it.
+  [[nodiscard]] int SetTicketAndKeyWithEncodedString(const char* cluster, std::string_view encoded);
+  void UseClusterTicketAsServerTicket();
+
+  // Reads a ticket file into the store.
+  [[nodiscard]] int SetTicketAndKeyFile(const std::string& path);
+  // The same, and makes it the ticket file of this process: it is read again when it changes.
+  [[nodiscard]] int LoadTicketFile(const std::string& path);
+
+  // ---- The user's ticket file
+
+  // The path that the host program names, before the first ticket is asked for. It wins over
+  // KIVO_TICKETFILE_LOCATION and the default, /tmp/kivoticket_UID.
+  static void SetUserTicketPath(std::string path);
+  static std::string GetUserTicketAndKeyFileLocation();
+  // When the file changed last, in seconds; -1 while there is none.
+  time_t GetTicketUpdatedTime() const;
+
+  // ---- Tickets that others present
+
+  [[nodiscard]] static int GetTicketKeyType(const void* encryptedTicket, size_t length,
+                                            ServerKeyType* type);
+  // Opens a ticket with the server key of its kind and checks it. 0: accepted. 2: no such server
+  // key. 62: expired. 128: the user was blacklisted. 22: no ticket, or not from this address.
+  // 5: it does not decrypt. With 62, 128 and a wrong address the ticket is filled all the same.
+  // The blacklist is that of the calling thread's RPC queue; other threads have none.
+  [[nodiscard]] int DecryptTicket(const void* encryptedTicket, size_t length, Ticket* ticket,
+                                  const IpAddr* clientIp = nullptr) const;
+  // The same with the blacklist of the first RPC queue, from any thread. Waits for that queue.
+  [[nodiscard]] int DecryptTicketAwait(const void* encryptedTicket, size_t length, Ticket* ticket,
+                                       const IpAddr* clientIp = nullptr) const;
+  static bool IsTicketExpired(const Ticket& ticket);
+
+  // The RPC engine tells here how to run a step on the first RPC queue of the caller's instance
+  // and wait for its result. Called on that queue itself, it runs the step at once.
+  using RunOnRpcQueue = int (*)(const std::function<int()>& step);
+  static void SetRunOnRpcQueue(RunOnRpcQueue run);
+
+  [[nodiscard]] int DecryptImpersonationMsg(std::string_view encrypted,
+                                            ImpersonationMsg* out) const;
+
+  // ---- Blacklist: only on RPC queues, each of which has its own
+
+  struct BlacklistedAe {
+    uint32_t uid;
+    uint64_t time;  // milliseconds; tickets made until then are refused
+  };
+  void UpdateBlacklistedAe(std::span<const BlacklistedAe> entries, bool reinitBlacklist);
+  void RemoveBlacklistedAe(std::span<const uint32_t> uids);
+  bool IsTicketBlacklisted(const Ticket& ticket) const;
+
+  // ---- Server keys
+
+  [[nodiscard]] int SetKey(ServerKeyType type, const Key& key);
+  [[nodiscard]] int GetKey(ServerKeyType type, Key* key) const;  // 2 when there is none
+  // Takes the key from the key store of the site when one is configured, else from the file.
+  [[nodiscard]] int SetKeyFile(ServerKeyType type, const std::string& path);
+  [[nodiscard]] int SetKeyFileInternal(ServerKeyType type, const std::string& path);
+
+  // ---- Making tickets. What `out` held is lost on success and kept on failure.
+
+  [[nodiscard]] int GenerateTicketAndKey(ServerKeyType type, const TicketTerms& terms,
+                                         const TicketOptionalParams& params,
+                                         TicketAndKey* out) const;
+  [[nodiscard]] int GenerateTicketAndKeyUsingServerKey(ServerKeyType type, const Key& serverKey,
+                                                       const TicketTerms& terms,
+                                                       const TicketOptionalParams& params,
+                                                       TicketAndKey* out) const;
+  // A new ticket for the same user, from now on.
+  [[nodiscard]] int CloneTicketAndKey(ServerKeyType type, const TicketAndKey& in,
+                                      uint64_t expiryTime, uint64_t maxRenewableTimeSec,
+                                      bool isExternal, TicketAndKey* out) const;
+  // The same ticket with a later end, within its limit of renewal: 116 past it.
+  [[nodiscard]] int RenewTicketAndKey(ServerKeyType type, const TicketAndKey& in,
+                                      std::span<const uint32_t> gids, uint64_t expiryTime,
+                                      TicketAndKey* out) const;
+
+  // ---- Encryption: AES-256-GCM. The sealed form is 32 bytes longer than the plain one, and
+  // nothing stays nothing.
+
+  static constexpr size_t GetEncryptedSize(size_t plain) { return plain ? plain + 32 : 0; }
+  // Negative for a length that no sealed text has: check it before sizing a buffer.
+  static constexpr ssize_t GetDecryptedSize(size_t sealed) {
+    return sealed ? static_cast<ssize_t>(sealed) - 32 : 0;
+  }
+
+  // 22: no buffer, or the key is not 32 bytes long. 7: more than 256 MiB (with `encryptAll`, more
+  // than 2 GiB). 28: the output is too small. 5: the cipher failed. `written` may be null.
+  [[nodiscard]] int Encrypt(const Key& key, const void* in, size_t inLength, void* out,
+                            size_t outSize, size_t* written) const;
+  [[nodiscard]] int Encrypt(std::string_view key, const void* in, size_t inLength, void* out,
+                            size_t outSize, size_t* written, bool encryptAll = false) const;
+  [[nodiscard]] int Encrypt(const Key& key, std::span<const iovec> in, std::span<const iovec> out,
+                            size_t* written) const;
+
+  // 22: too short, or the output is too small. 5: damaged, or sealed with another key; what was
+  // written to the output is then worth nothing.
+  [[nodiscard]] int Decrypt(const Key& key, const void* in, size_t inLength, void* out,
+                            size_t outSize, size_t* written) const;
+  [[nodiscard]] int Decrypt(std::string_view key, const void* in, size_t inLength, void* out,
+                            size_t outSize, size_t* written) const;
+  [[nodiscard]] int Decrypt(const Key& key, std::span<const iovec> in, std::span<const iovec> out,
+                            size_t* written) const;
+
+  // As long as the plain text, without any proof that it is unchanged. `iv` has 16 bytes.
+  [[nodiscard]] int LPEncrypt(const Key& key, const void* in, size_t inLength, const uint8_t* iv,
+                              void* out, size_t outSize) const;
+  [[nodiscard]] int LPDecrypt(const Key& key, const void* in, size_t inLength, const uint8_t* iv,
+                              void* out, size_t outSize) const;
+
+  // ---- Random bytes and digests. Without a random source these give 5, and no key.
+
+  [[nodiscard]] int GenerateRandomKey(Key* key) const;
+  [[nodiscard]] int GenerateRandomBlock(void* out, size_t length) const;
+  uint64_t GenerateRandomNumber() const;  // 0 without a random source
+
+  static constexpr int GetHashLen(int /*type*/) { return 32; }
+  [[nodiscard]] int GetHash(int type, const void* in, size_t length, void* out,
+                            size_t outSize) const;
+  // A key tied to a time: the digest of both.
+  [[nodiscard]] int GetTierTokenKey(const Key& base, uint64_t time, Key* out) const;
+
+  // ---- Lines of ticket and key files: a serialized message, sealed and written as Base64
+
+  static constexpr size_t GetEncodedLengthForKeyFileData(size_t length) {
+    return (GetEncryptedSize(length) + 2) / 3 * 4;
+  }
+  // The most bytes that the text can hold; negative for a text too short for any.
+  static ssize_t GetDecodedLengthForKeyFileData(std::string_view text);
+  [[nodiscard]] int EncodeDataForWritingToKeyFile(std::string_view message,
+                                                  std::string* text) const;
+  [[nodiscard]] int DecodeDataFromKeyFile(std::string_view text, std::string* message) const;
+
+ private:
+  struct State;
+
+  Security();
+  ~Security();
+
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace kivo::fs
