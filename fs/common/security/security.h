@@ -6,18 +6,15 @@
 //     TicketAndKey mine;
 //     int err = security->GetTicketAndKeyForCluster(ServerKey, cluster, &mine);
 //     ...
-//     err = security->Encrypt(mine.userkey(), text, length, out, sizeof out, &written);
+//     err = security->Encrypt(mine.userkey(), text, length, out, sizeof out, &sealedLength);
 //   }
 //
-// Everything may be called from any thread, unless it says otherwise; nothing waits for another
-// machine but DecryptTicketAwait, which waits for a queue of this process. No operation writes a
-// key, a ticket or a token to a log.
+// Everything may be called from any thread, unless it says otherwise, and nothing waits for another
+// machine. No operation writes a key or a ticket to a log.
 #pragma once
 
 #include <sys/types.h>
-#include <sys/uio.h>
 
-#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -25,6 +22,8 @@
 #include <span>
 #include <string>
 #include <string_view>
+
+#include "fs/common/security/data_encryption.h"
 
 namespace kivo::fs {
 
@@ -61,9 +60,8 @@ struct TicketOptionalParams {
   uint64_t clusterOpsMask = 0;
 };
 
-class Security {
+class Security : public DataEncryption {
  public:
-  static constexpr size_t KeySizeInBytes = 32;
   static constexpr uint64_t MAX_EXPIRY_TIME = 922337203685477;  // never, for server tickets
 
   // The object of the calling thread's dispatcher instance, made on first use and kept until the
@@ -124,16 +122,16 @@ class Security {
 
   // ---- Tickets that others present
 
-  [[nodiscard]] static int GetTicketKeyType(const void* encryptedTicket, size_t length,
+  [[nodiscard]] static int GetTicketKeyType(const void* encryptedTicket, int length,
                                             ServerKeyType* type);
   // Opens a ticket with the server key of its kind and checks it. 0: accepted. 2: no such server
   // key. 62: expired. 128: the user was blacklisted. 22: no ticket, or not from this address.
   // 5: it does not decrypt. With 62, 128 and a wrong address the ticket is filled all the same.
   // The blacklist is that of the calling thread's RPC queue; other threads have none.
-  [[nodiscard]] int DecryptTicket(const void* encryptedTicket, size_t length, Ticket* ticket,
+  [[nodiscard]] int DecryptTicket(const void* encryptedTicket, int length, Ticket* ticket,
                                   const IpAddr* clientIp = nullptr) const;
   // The same with the blacklist of the first RPC queue, from any thread. Waits for that queue.
-  [[nodiscard]] int DecryptTicketAwait(const void* encryptedTicket, size_t length, Ticket* ticket,
+  [[nodiscard]] int DecryptTicketAwait(const void* encryptedTicket, int length, Ticket* ticket,
                                        const IpAddr* clientIp = nullptr) const;
   static bool IsTicketExpired(const Ticket& ticket);
 
@@ -181,61 +179,8 @@ class Security {
                                       std::span<const uint32_t> gids, uint64_t expiryTime,
                                       TicketAndKey* out) const;
 
-  // ---- Encryption: AES-256-GCM. The sealed form is 32 bytes longer than the plain one, and
-  // nothing stays nothing.
-
-  static constexpr size_t GetEncryptedSize(size_t plain) { return plain ? plain + 32 : 0; }
-  // Negative for a length that no sealed text has: check it before sizing a buffer.
-  static constexpr ssize_t GetDecryptedSize(size_t sealed) {
-    return sealed ? static_cast<ssize_t>(sealed) - 32 : 0;
-  }
-
-  // 22: no buffer, or the key is not 32 bytes long. 7: more than 256 MiB (with `encryptAll`, more
-  // than 2 GiB). 28: the output is too small. 5: the cipher failed. `written` may be null.
-  [[nodiscard]] int Encrypt(const Key& key, const void* in, size_t inLength, void* out,
-                            size_t outSize, size_t* written) const;
-  [[nodiscard]] int Encrypt(std::string_view key, const void* in, size_t inLength, void* out,
-                            size_t outSize, size_t* written, bool encryptAll = false) const;
-  [[nodiscard]] int Encrypt(const Key& key, std::span<const iovec> in, std::span<const iovec> out,
-                            size_t* written) const;
-
-  // 22: too short, or the output is too small. 5: damaged, or sealed with another key; what was
-  // written to the output is then worth nothing.
-  [[nodiscard]] int Decrypt(const Key& key, const void* in, size_t inLength, void* out,
-                            size_t outSize, size_t* written) const;
-  [[nodiscard]] int Decrypt(std::string_view key, const void* in, size_t inLength, void* out,
-                            size_t outSize, size_t* written) const;
-  [[nodiscard]] int Decrypt(const Key& key, std::span<const iovec> in, std::span<const iovec> out,
-                            size_t* written) const;
-
-  // As long as the plain text, without any proof that it is unchanged. `iv` has 16 bytes.
-  [[nodiscard]] int LPEncrypt(const Key& key, const void* in, size_t inLength, const uint8_t* iv,
-                              void* out, size_t outSize) const;
-  [[nodiscard]] int LPDecrypt(const Key& key, const void* in, size_t inLength, const uint8_t* iv,
-                              void* out, size_t outSize) const;
-
-  // ---- Random bytes and digests. Without a random source these give 5, and no key.
-
-  [[nodiscard]] int GenerateRandomKey(Key* key) const;
-  [[nodiscard]] int GenerateRandomBlock(void* out, size_t length) const;
-  uint64_t GenerateRandomNumber() const;  // 0 without a random source
-
-  static constexpr int GetHashLen(int /*type*/) { return 32; }
-  [[nodiscard]] int GetHash(int type, const void* in, size_t length, void* out,
-                            size_t outSize) const;
   // A key tied to a time: the digest of both.
   [[nodiscard]] int GetTierTokenKey(const Key& base, uint64_t time, Key* out) const;
-
-  // ---- Lines of ticket and key files: a serialized message, sealed and written as Base64
-
-  static constexpr size_t GetEncodedLengthForKeyFileData(size_t length) {
-    return (GetEncryptedSize(length) + 2) / 3 * 4;
-  }
-  // The most bytes that the text can hold; negative for a text too short for any.
-  static ssize_t GetDecodedLengthForKeyFileData(std::string_view text);
-  [[nodiscard]] int EncodeDataForWritingToKeyFile(std::string_view message,
-                                                  std::string* text) const;
-  [[nodiscard]] int DecodeDataFromKeyFile(std::string_view text, std::string* message) const;
 
  private:
   struct State;
