@@ -1,0 +1,64 @@
+#include "fs/common/checksum.h"
+
+#include <bit>
+#include <cstring>
+
+namespace kivo::fs {
+
+static_assert(std::endian::native == std::endian::little);
+
+uint32_t XorCrc32::Compute(const void* piece, size_t len, uint64_t off) {
+  // A wide vector gives the processor several independent sums to keep in flight.
+  using Lanes [[gnu::vector_size(64)]] = uint64_t;
+  auto p = static_cast<const char*>(piece);
+  Lanes lanes{};
+  for (; len >= sizeof lanes; p += sizeof lanes, len -= sizeof lanes) {
+    Lanes next;
+    memcpy(&next, p, sizeof next);
+    lanes ^= next;
+  }
+  uint64_t sum = 0;
+  for (size_t i = 0; i < sizeof lanes / sizeof sum; i++) sum ^= lanes[i];
+  for (; len > 0;) {
+    uint64_t word = 0;
+    size_t n = len < sizeof word ? len : sizeof word;
+    memcpy(&word, p, n);
+    sum ^= word;
+    p += n;
+    len -= n;
+  }
+  // Summed as if the piece began a word; the bytes belong `off` places further.
+  return std::rotl(static_cast<uint32_t>(sum ^ sum >> 32), 8 * static_cast<int>(off % 4));
+}
+
+uint32_t XorCrc32::Compute(std::span<const iovec> pieces, uint64_t off) {
+  uint32_t sum = 0;
+  for (const iovec& piece : pieces) {
+    sum ^= Compute(piece.iov_base, piece.iov_len, off);
+    off += piece.iov_len;
+  }
+  return sum;
+}
+
+uint64_t MurmurHash64A(const void* key, int len, uint64_t seed) {
+  constexpr uint64_t m = 0xc6a4a7935bd1e995;
+  constexpr int r = 47;
+  auto p = static_cast<const char*>(key);
+  uint64_t h = seed ^ static_cast<uint64_t>(static_cast<int64_t>(len)) * m;
+  for (; len >= 8; p += 8, len -= 8) {
+    uint64_t k;
+    memcpy(&k, p, 8);
+    k *= m;
+    k ^= k >> r;
+    h = (h ^ k * m) * m;
+  }
+  if (len > 0) {
+    uint64_t tail = 0;
+    memcpy(&tail, p, len);
+    h = (h ^ tail) * m;
+  }
+  h = (h ^ h >> r) * m;
+  return h ^ h >> r;
+}
+
+}  // namespace kivo::fs
