@@ -1,0 +1,319 @@
+#include "testing/scripted_peer.h"
+
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
+#include "testing/frame_socket.h"
+#include "testing/seal.h"
+#include "testing/ticket.h"
+
+namespace kivo::fs::standin {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr size_t kLogSize = 4096;
+constexpr std::chrono::microseconds kPieceGap{50};
+
+// The program of replies that say why a call was not served, and one such reason.
+constexpr uint16_t kRejection = 1;
+constexpr uint16_t kBadTicket = 3;
+
+bool IsHandshake(const Frame& request) {
+  return request.header.program == SecureServerProgramId &&
+         request.header.procedure == ChallengeResponseProc;
+}
+
+[[noreturn]] void Fail(const char* what) {
+  perror(what);
+  abort();
+}
+
+int BoundSocket(const std::string& ip, uint16_t port) {
+  sockaddr_storage address;
+  const unsigned size = SocketAddress(ip, port, &address);
+  const int fd = socket(address.ss_family, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int on = 1;
+  setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  if (bind(fd, reinterpret_cast<sockaddr*>(&address), size) != 0) Fail("bind");
+  return fd;
+}
+
+// A reply that does not take the straight way.
+struct SlowReply {
+  std::string bytes;
+  size_t pieceSize;
+  bool last;  // the connection closes behind it
+};
+
+}  // namespace
+
+struct ScriptedPeer::Connection {
+  Connection(int fd, int number, const std::string& serverKey)
+      : socket(fd, serverKey.empty() ? Layout::kPlain : Layout::kSecure,
+               [this, &serverKey](std::string_view encrypted) {
+                 if (encrypted.empty()) return sessionKey;
+                 Ticket ticket;
+                 const int err = OpenTicket(serverKey, encrypted, &ticket);
+                 return err ? "" : ticket.userkey().key();
+               }),
+        number(number) {}
+
+  // Sends the late replies that are due. Returns an error when the connection is to close.
+  int SendDue() {
+    while (!late.empty() && late.begin()->first <= Clock::now()) {
+      const SlowReply reply = std::move(late.begin()->second);
+      late.erase(late.begin());
+      std::string_view rest = reply.bytes;
+      while (!rest.empty()) {
+        const auto piece = rest.substr(0, reply.pieceSize ? reply.pieceSize : rest.size());
+        if (const int err = socket.SendBytes(piece)) return err;
+        rest.remove_prefix(piece.size());
+        if (reply.pieceSize) std::this_thread::sleep_for(kPieceGap);
+      }
+      if (reply.last) return ECONNRESET;
+    }
+    return 0;
+  }
+
+  // Waits for input while late replies are outstanding.
+  int SendLate() {
+    while (!late.empty() && !socket.hasInput()) {
+      if (const int err = socket.Flush()) return err;
+      const auto wait =
+          std::chrono::ceil<std::chrono::milliseconds>(late.begin()->first - Clock::now());
+      pollfd ready{socket.fd(), POLLIN, 0};
+      const int count = poll(&ready, 1, std::max<int>(0, wait.count()));
+      if (const int err = SendDue()) return err;
+      if (count > 0) break;
+    }
+    return SendDue();
+  }
+
+  int Deliver(Call* call) {
+    Delivery& way = call->delivery;
+    if (way.silent) return 0;
+    if (!way.pieceSize && !way.cut && !way.edit && way.delay.count() == 0) {
+      return socket.Queue(call->reply);
+    }
+    SlowReply reply{EncodeFrame(call->reply, socket.layout()) + call->reply.data.text(),
+                    way.pieceSize, way.cut.has_value()};
+    if (way.edit) way.edit(&reply.bytes);
+    if (way.cut && *way.cut < reply.bytes.size()) reply.bytes.resize(*way.cut);
+    late.emplace(Clock::now() + way.delay, std::move(reply));
+    return 0;
+  }
+
+  std::string sessionKey;
+  FrameSocket socket;
+  const int number;
+  std::multimap<Clock::time_point, SlowReply> late;
+  std::atomic<bool> done{false};
+  std::thread thread;
+};
+
+void Call::Answer() {
+  const FrameHeader& asked = request.header;
+  reply = {};
+  reply.header.epoch = asked.epoch;
+  reply.header.program = asked.program;
+  reply.header.procedure = asked.procedure;
+  reply.header.sequence = asked.sequence;
+  reply.header.callId = asked.callId;
+  reply.header.connId = asked.connId;
+  reply.header.doNotTimeout = asked.doNotTimeout;
+  reply.header.capabilities = asked.capabilities != 0;
+  status = 0;
+  delivery = {};
+}
+
+void Call::Reject(uint16_t reason) {
+  reply.header.program = kRejection;
+  reply.header.procedure = reason;
+  reply.message.clear();
+  reply.data.Clear();
+}
+
+Fault Fault::Reject(uint16_t reason) {
+  return {0, [reason](Call& call) { call.Reject(reason); }};
+}
+
+Fault Fault::Deliver(Delivery delivery) {
+  return {0, [delivery](Call& call) { call.delivery = delivery; }};
+}
+
+ScriptedPeer::ScriptedPeer(Options options) : options_(std::move(options)) {
+  holder_ = BoundSocket(options_.ip, options_.port);
+  sockaddr_storage address;
+  socklen_t size = sizeof address;
+  getsockname(holder_, reinterpret_cast<sockaddr*>(&address), &size);
+  options_.port = ntohs(reinterpret_cast<sockaddr_in&>(address).sin_port);  // as in sockaddr_in6
+  if (!options_.serverKey.empty()) {
+    on<AuthenticationReq, AuthenticationResp>(
+        SecureServerProgramId, ChallengeResponseProc,
+        [this](const AuthenticationReq& request, AuthenticationResp& reply, Call& call) {
+          reply.set_challengeresponse(request.challenge() + 1);
+          reply.mutable_sessionkey()->set_key(SessionKey(call.request.header));
+          reply.set_exchangeresponse(false);
+          return 0;
+        });
+    on<RefreshTicketReq, RefreshTicketResp>(
+        SecureServerProgramId, RefreshTicketProc,
+        [this](const RefreshTicketReq& request, RefreshTicketResp&, Call&) {
+          Ticket ticket;
+          return OpenTicket(options_.serverKey, request.encryptedticket(), &ticket) ? EINVAL : 0;
+        });
+  }
+  Start();
+}
+
+ScriptedPeer::~ScriptedPeer() {
+  Stop();
+  if (acceptor_.joinable()) acceptor_.join();
+  for (const auto& connection : connections_) connection->thread.join();
+  close(holder_);
+}
+
+void ScriptedPeer::Start() {
+  if (acceptor_.joinable()) acceptor_.join();
+  const int listener = BoundSocket(options_.ip, options_.port);
+  if (listen(listener, SOMAXCONN) != 0) Fail("listen");
+  listener_ = listener;
+  acceptor_ = std::thread([this, listener] { Accept(listener); });
+}
+
+void ScriptedPeer::Stop() {
+  const int listener = listener_.exchange(-1);
+  if (listener >= 0) shutdown(listener, SHUT_RDWR);
+  CloseConnections();
+}
+
+void ScriptedPeer::CloseConnections() {
+  std::lock_guard lock(connectionsMutex_);
+  for (const auto& connection : connections_) shutdown(connection->socket.fd(), SHUT_RDWR);
+}
+
+void ScriptedPeer::Accept(int listener) {
+  while (true) {
+    const int fd = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    if (fd < 0 && (errno == EINTR || errno == ECONNABORTED)) continue;
+    if (fd < 0) break;
+    std::lock_guard lock(connectionsMutex_);
+    if (listener_ != listener) {  // stopped meanwhile
+      close(fd);
+      break;
+    }
+    connections_.remove_if([](const auto& connection) {
+      if (!connection->done) return false;
+      connection->thread.join();
+      return true;
+    });
+    auto& connection = connections_.emplace_back(
+        std::make_unique<Connection>(fd, connectionCount_++, options_.serverKey));
+    connection->thread = std::thread([this, c = connection.get()] { Run(c); });
+  }
+  close(listener);
+}
+
+void ScriptedPeer::Run(Connection* connection) {
+  Call call;
+  call.connection = connection->number;
+  while (connection->SendLate() == 0) {
+    const int err = connection->socket.Receive(&call.request);
+    if (err == EACCES && !call.request.ticket.empty()) {
+      call.request.header = {};
+      call.Answer();
+      call.Reject(kBadTicket);
+    } else if (err || !Admit(connection, call.request)) {
+      break;
+    } else {
+      call.Answer();
+      Run(&call);
+      if (call.reply.header.program != kRejection) {
+        call.reply.key = IsHandshake(call.request) ? call.request.key : connection->sessionKey;
+      }
+    }
+    if (connection->Deliver(&call) != 0) break;
+  }
+  shutdown(connection->socket.fd(), SHUT_RDWR);
+  connection->done = true;
+}
+
+// On a secure connection every request is encrypted, and the first names the session it belongs
+// to, unless it asks for one.
+bool ScriptedPeer::Admit(Connection* connection, const Frame& request) {
+  if (options_.serverKey.empty()) return true;
+  if (request.key.empty()) return false;
+  if (request.ticket.empty()) return true;
+  connection->sessionKey = SessionKey(request.header);
+  return IsHandshake(request) || request.header.sessionKey == connection->sessionKey;
+}
+
+// All connections of one client share a session.
+std::string ScriptedPeer::SessionKey(const FrameHeader& client) {
+  std::lock_guard lock(connectionsMutex_);
+  std::string& key = sessionKeys_[{client.myId, client.port}];
+  if (key.empty()) key = RandomBytes(kKeySize);
+  return key;
+}
+
+void ScriptedPeer::Run(Call* call) {
+  Fault fault;
+  std::shared_ptr<const Procedure> function;
+  {
+    std::lock_guard lock(callsMutex_);
+    const std::pair<int, int> key(call->request.header.program, call->request.header.procedure);
+    log_.emplace_back(key, call->request.message);
+    if (log_.size() > kLogSize) log_.pop_front();
+    Entry& entry = entries_[key];
+    ++entry.calls;
+    function = entry.function;
+    for (auto script = entry.scripts.begin(); script != entry.scripts.end(); ++script) {
+      if (script->skip-- > 0) continue;
+      fault = script->fault;
+      if (--script->times == 0) entry.scripts.erase(script);
+      break;
+    }
+  }
+  call->status = fault.status;
+  if (function) {
+    (*function)(*call);
+  } else {
+    call->Reject(2);
+  }
+  if (fault.after) fault.after(*call);
+}
+
+void ScriptedPeer::Serve(int program, int procedure, Procedure function) {
+  std::lock_guard lock(callsMutex_);
+  entries_[{program, procedure}].function = std::make_shared<Procedure>(std::move(function));
+}
+
+void ScriptedPeer::Inject(int program, int procedure, Fault fault, int times, int skip) {
+  std::lock_guard lock(callsMutex_);
+  entries_[{program, procedure}].scripts.push_back({std::move(fault), skip, times});
+}
+
+uint64_t ScriptedPeer::calls(int program, int procedure) const {
+  std::lock_guard lock(callsMutex_);
+  const auto found = entries_.find({program, procedure});
+  return found == entries_.end() ? 0 : found->second.calls;
+}
+
+std::vector<std::string> ScriptedPeer::Messages(int program, int procedure) const {
+  std::vector<std::string> messages;
+  std::lock_guard lock(callsMutex_);
+  for (const auto& [key, message] : log_) {
+    if (key == std::pair(program, procedure)) messages.push_back(message);
+  }
+  return messages;
+}
+
+}  // namespace kivo::fs::standin

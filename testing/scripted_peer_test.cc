@@ -1,0 +1,134 @@
+#include "testing/scripted_peer.h"
+
+#include <gtest/gtest.h>
+
+#include "fs/proto/security.pb.h"
+#include "testing/frame_client.h"
+#include "testing/seal.h"
+#include "testing/ticket.h"
+
+namespace kivo::fs::standin {
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr int kProgram = 40;
+constexpr int kEcho = 1;
+
+// Serves message and data back as they came.
+struct Echo : testing::Test {
+  Echo() {
+    peer.Serve(kProgram, kEcho, [](Call& call) {
+      call.reply.message = call.request.message;
+      call.reply.data = call.request.data;
+    });
+  }
+
+  int Ask(FrameClient& client, const std::string& message, Frame* reply, std::string data = {}) {
+    Frame frame = client.Request(kProgram, kEcho, message);
+    frame.data = Payload(std::move(data));
+    if (const int err = client.socket().Send(frame)) return err;
+    return client.socket().Receive(reply);
+  }
+
+  ScriptedPeer peer;
+  Frame reply;
+};
+
+TEST_F(Echo, MessageAndDataTravelBothWays) {
+  FrameClient client(peer.port());
+  for (const size_t size : {0, 1, 16373, 100'000, 3'000'000}) {
+    const std::string data(size, 'd');
+    ASSERT_EQ(Ask(client, "hello", &reply, data), 0);
+    EXPECT_EQ(reply.message, "hello");
+    EXPECT_EQ(reply.data.text(), data);
+    EXPECT_EQ(reply.header.callId, reply.header.sequence);
+  }
+  EXPECT_EQ(peer.calls(kProgram, kEcho), 5u);
+}
+
+TEST_F(Echo, ThousandsOfCallsInFlight) {
+  FrameClient client(peer.port());
+  for (int i = 0; i < 2000; ++i) {
+    ASSERT_EQ(client.socket().Queue(client.Request(kProgram, kEcho, std::to_string(i))), 0);
+  }
+  for (int i = 0; i < 2000; ++i) {
+    ASSERT_EQ(client.socket().Receive(&reply), 0);
+    ASSERT_EQ(reply.message, std::to_string(i));
+  }
+}
+
+TEST_F(Echo, MisbehavesByScript) {
+  FrameClient client(peer.port());
+  peer.Inject(kProgram, kEcho, Fault::Reject(2));
+  ASSERT_EQ(Ask(client, "a", &reply), 0);
+  EXPECT_EQ(reply.header.program, 1);
+  EXPECT_EQ(reply.header.procedure, 2);
+
+  // Late replies do not hold up the ones behind them.
+  peer.Inject(kProgram, kEcho, Fault::Delay(milliseconds(30)));
+  ASSERT_EQ(client.socket().Send(client.Request(kProgram, kEcho, "late")), 0);
+  ASSERT_EQ(Ask(client, "soon", &reply), 0);
+  EXPECT_EQ(reply.message, "soon");
+  ASSERT_EQ(client.socket().Receive(&reply), 0);
+  EXPECT_EQ(reply.message, "late");
+
+  peer.Inject(kProgram, kEcho, Fault::Deliver({.pieceSize = 1}));
+  ASSERT_EQ(Ask(client, "in pieces", &reply, "and data"), 0);
+  EXPECT_EQ(reply.message + reply.data.text(), "in piecesand data");
+
+  peer.Inject(kProgram, kEcho,
+              Fault::Deliver({.edit = [](std::string* frame) { frame->back() ^= 1; }}));
+  EXPECT_EQ(Ask(client, "damaged", &reply), EBADMSG);
+
+  FrameClient other(peer.port());
+  peer.Inject(kProgram, kEcho, Fault::Drop(), 1, 1);
+  ASSERT_EQ(Ask(other, "served", &reply), 0);
+  EXPECT_EQ(Ask(other, "dropped", &reply), ECONNRESET);
+  EXPECT_EQ(peer.connections(), 2);
+}
+
+TEST_F(Echo, UnknownProceduresAreRejected) {
+  FrameClient client(peer.port());
+  ASSERT_EQ(client.socket().Send(client.Request(kProgram, 99)), 0);
+  ASSERT_EQ(client.socket().Receive(&reply), 0);
+  EXPECT_EQ(reply.header.program, 1);
+}
+
+TEST_F(Echo, StopsAndStartsOnItsPort) {
+  FrameClient client(peer.port());
+  ASSERT_EQ(Ask(client, "a", &reply), 0);
+  peer.Stop();
+  EXPECT_EQ(Ask(client, "b", &reply), ECONNRESET);
+  EXPECT_DEATH(FrameClient(peer.port()), "refused");
+  peer.Start();
+  FrameClient again(peer.port());
+  EXPECT_EQ(Ask(again, "c", &reply), 0);
+}
+
+TEST(SecurePeer, AuthenticatesAndEncrypts) {
+  const std::string serverKey = RandomBytes(kKeySize);
+  ScriptedPeer peer({.serverKey = serverKey});
+  peer.on<RefreshTicketReq, RefreshTicketResp>(kProgram, kEcho, [](auto& request, auto&, Call&) {
+    return request.encryptedticket() == "x" ? 7 : 0;
+  });
+  RefreshTicketReq request;
+  RefreshTicketResp reply;
+  request.set_encryptedticket("x");
+
+  FrameClient client(peer.port(), MakeTicket(serverKey, 1000));
+  ASSERT_EQ(client.Authenticate(), 0);
+  ASSERT_EQ(client.Call(kProgram, kEcho, request, &reply), 0);
+  EXPECT_EQ(reply.status(), 7);
+
+  FrameClient expired(peer.port(), MakeTicket(serverKey, 1000, -10));
+  EXPECT_EQ(expired.Authenticate(), 20021);
+  FrameClient foreign(peer.port(), MakeTicket(RandomBytes(kKeySize), 1000));
+  EXPECT_EQ(foreign.Authenticate(), 20021);
+
+  FrameClient impatient(peer.port(), MakeTicket(serverKey, 1000));
+  EXPECT_EQ(impatient.Call(kProgram, kEcho, request, &reply), ECONNRESET);
+}
+
+}  // namespace
+}  // namespace kivo::fs::standin
