@@ -11,7 +11,8 @@ inline constexpr int kErrNoTicket = 20020;       // no ticket to talk to the ser
 inline constexpr int kErrInvalidTicket = 20021;  // the server refused the ticket
 inline constexpr int kErrTiered = 20022;         // the data lies in a tier
 inline constexpr int kErrTieredVolume = 20023;
-inline constexpr int kErrTierOverwrite = 20024;  // the range was overwritten during a tier read
+inline constexpr int kErrTierOverwrite = 20024;      // the range was overwritten during a tier read
+inline constexpr int kErrAuthenticateAgain = 20025;  // the server wants to see the ticket again
 
 // The text of an error code, of either sign. Never null.
 const char* STRERROR(int code);

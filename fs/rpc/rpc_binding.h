@@ -1,0 +1,108 @@
+// Peers of this process.
+#pragma once
+
+#include <sys/uio.h>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "fs/common/callback.h"
+#include "fs/common/ipaddr.h"
+#include "fs/rpc/rpc_call.h"
+
+namespace kivo::fs {
+
+class Key;
+class RpcBindingRequest;
+class RpcCallContext;
+class RpcWorkArea;
+
+// One peer: a server that this process calls, or a client that called it, with up to 16 addresses
+// and a connection to each. Connections open with the first call, and again after they failed.
+//
+// A binding belongs to one RPC module and is never freed, so a pointer to one can be kept and
+// compared. Everything here may be called from any thread.
+class RpcBinding {
+ public:
+  static constexpr int MaxIps = 16;
+  static constexpr int MaxTimeout = 300;  // seconds
+
+  // Set them before the first call. The time-out of a call; the one of a call that finds no
+  // connection yet, when above 0; and how long a binding may rest, in units of 100 ms, before its
+  // next call opens new connections, 0 for ever.
+  static inline std::atomic<int> timeoutSeconds_ = 300;
+  static inline std::atomic<int> connectTimeoutMillis_ = 0;
+  static inline std::atomic<uint32_t> inactiveThreshold100Millis_ = 0;
+
+  // The binding for the server that the request describes. The same server always gives the same
+  // binding; nothing connects yet. Null for a request without an address, or for a module that
+  // does not run.
+  static RpcBinding* GetBindingTo(const RpcBindingRequest& request);
+
+  // Starts a call on a dispatcher queue: done(arg, result) later runs on the calling thread's
+  // queue. `wa` stays untouched until then. Results and options are those of rpc_call.h, whose
+  // RpcThr::SendRequest serves all other threads.
+  void SendRequest(uint16_t programId, uint16_t procedureId,
+                   const google::protobuf::MessageLite* request,
+                   google::protobuf::MessageLite* response, CallbackFunc done, void* arg,
+                   RpcWorkArea* wa, const RpcCallOptions& options = {});
+
+  // ---- Who is there
+
+  // "10.0.0.1:5660" or "[fd00::1]:5660", for log lines. Costs a lock.
+  std::string GetPeerSockAddr() const;
+  // The first address, with the port. False, and nothing is set, when there is none.
+  bool GetPeer(IpAddr* ip, uint16_t* port) const;
+  // The lowest IPv4 address at the first time of asking, or 0: with the port it names the node.
+  uint32_t LowestPeerIp() const;
+
+  uint16_t port() const;
+  uint64_t peerId() const;  // the server's id, 0 when it has none
+  uint32_t flags() const;
+  int moduleIdx() const;
+  bool secure() const;
+  // Whether the peer runs on this host, reached at an address of the host itself.
+  bool IsPeerOnSameHost() const;
+
+  // The key that this process shares with the peer; null until they have authenticated.
+  std::shared_ptr<const Key> GetSessionKey() const;
+
+  // A number that the binding's user may keep here. The container location cache does.
+  uint16_t cookie() const { return cookie_.load(std::memory_order_relaxed); }
+  void set_cookie(uint16_t cookie) { cookie_.store(cookie, std::memory_order_relaxed); }
+
+  // ---- Serving the peer's calls. Each call ends with one reply or rejection, after which its
+  // context is gone.
+
+  // Reads the bulk data that follows a request, GetGetdataLen bytes, into the buffers; then
+  // dataRecd(arg, err) runs on the calling thread's queue.
+  void GetData(RpcCallContext* context, std::span<const iovec> buffers, CallbackFunc dataRecd,
+               void* arg, RpcWorkArea* wa);
+  static uint32_t GetGetdataLen(const RpcCallContext* context);
+
+  // replySent(arg, err) runs on the calling thread's queue. Message, data and `wa` stay untouched
+  // until then.
+  void SendReply(RpcCallContext* context, const google::protobuf::MessageLite* reply,
+                 CallbackFunc replySent, void* arg, RpcWorkArea* wa,
+                 std::span<const iovec> data = {}, bool encryptProtobuf = true);
+  // The same with a reply that is serialized already. It is never encrypted.
+  void SendSerializedReply(RpcCallContext* context, std::span<const uint8_t> reply,
+                           CallbackFunc replySent, void* arg, RpcWorkArea* wa,
+                           std::span<const iovec> data = {});
+
+  // The caller's call ends with ENOSYS for status 2, kErrInvalidTicket for 3,
+  // kErrAuthenticateAgain for 4.
+  void RejectCall(RpcCallContext* context, uint16_t status = 2, bool encryptMsg = true);
+
+  // ---- Closing. Calls under way end with ECONNRESET; the next call connects again.
+
+  void CloseBinding(CallbackFunc done, void* arg, RpcWorkArea* wa);
+
+ private:
+  std::atomic<uint16_t> cookie_ = 0;
+};
+
+}  // namespace kivo::fs

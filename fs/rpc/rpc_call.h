@@ -1,0 +1,98 @@
+// Remote procedure calls, from any thread.
+//
+//   RpcBinding* server = RpcBinding::GetBindingTo(address);
+//   GetattrResponse reply;
+//   int err = RpcThr::SendRequest(server, FileServerProgramId, GetattrProc, &request, &reply);
+//
+// A call is sent once and ends exactly once, at the latest when its time is over. It ends with 0
+// when the reply has been parsed and its bulk data stands in the caller's buffers, else with
+//   ETIMEDOUT                no reply in time
+//   ENOSYS                   the server does not serve the program or the procedure
+//   EPROTO                   the reply does not parse, or brought more data than there is room for
+//   kErrNoTicket             no ticket for this secure cluster
+//   EKEYEXPIRED              the ticket has expired and no renewed one is there
+//   kErrInvalidTicket        the server refused the ticket
+//   kErrAuthenticateAgain    the server wants to see the ticket again: simply repeat the call
+//   EDEADLK                  a waiting call on the thread that would have to serve it
+//   ECONNREFUSED, ECONNRESET and other errno values of a connection that failed
+#pragma once
+
+#include <sys/uio.h>
+
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "fs/common/callback.h"
+
+namespace google::protobuf {
+class MessageLite;
+}
+
+namespace kivo::fs {
+
+class IpAddr;
+class RpcBinding;
+class RpcCallContext;
+class RpcProgram;
+
+// Added to a procedure number: the call waits for its reply without end.
+inline constexpr uint16_t kRpcNeverTimesOut = 0x8000;
+
+// Supplies the buffers for a reply's bulk data, once the reply message has been parsed and the
+// length of the data is known. It runs on the RPC thread and must not block.
+using RpcIovSetupCallback = std::span<const iovec> (*)(void* arg, uint32_t dataLength,
+                                                       bool rdmaPayload);
+
+// Takes the bytes of a reply that its caller does not want parsed. Same thread, same rule.
+using JavaEnvAllocCallback = void (*)(int length, const uint8_t* bytes, void* arg);
+
+// What a call may have besides its two messages. The buffers and the vectors that list them stay
+// the caller's, and stay as they are until the call has ended.
+struct RpcCallOptions {
+  // Bulk data that follows the request. Without a request message, a single vector is the
+  // serialized request itself.
+  std::span<const iovec> requestData;
+
+  // Where the reply's bulk data goes. With iovSetup, the buffers come from there instead.
+  std::span<const iovec> replyData;
+  RpcIovSetupCallback iovSetup = nullptr;
+  void* iovSetupArg = nullptr;
+
+  // Gets the reply when the call names no reply message.
+  JavaEnvAllocCallback replyBytes = nullptr;
+  void* replyBytesArg = nullptr;
+
+  // Whether to encrypt the messages when the server is secure. Bulk data travels as it is given.
+  bool encryptProtobuf = true;
+  // The request's data travels by RDMA, not in the frame: requestData is not sent.
+  bool hasRdmaPayload = false;
+
+  // 0: RpcBinding::timeoutSeconds_, or connectTimeoutMillis_ while there is no connection yet.
+  uint32_t timeoutSeconds = 0;
+};
+
+class RpcThr {
+ public:
+  // Waits for the end of the call and returns its result.
+  [[nodiscard]] static int SendRequest(RpcBinding* binding, uint16_t programId,
+                                       uint16_t procedureId,
+                                       const google::protobuf::MessageLite* request,
+                                       google::protobuf::MessageLite* response,
+                                       const RpcCallOptions& options = {});
+
+  // Returns at once. done(arg, result) runs on the RPC thread of the binding: it must not block,
+  // but may start further calls.
+  static void SendRequest(RpcBinding* binding, uint16_t programId, uint16_t procedureId,
+                          const google::protobuf::MessageLite* request,
+                          google::protobuf::MessageLite* response, CallbackFunc done, void* arg,
+                          const RpcCallOptions& options = {});
+
+  // Runs a step on the RPC thread of a module and waits for its result. On that thread itself the
+  // step runs at once.
+  static int RunOnModule(int module, const std::function<int()>& step);
+};
+
+}  // namespace kivo::fs
