@@ -1,0 +1,25 @@
+// Where the installation keeps the files that the library reads.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace kivo::fs {
+
+// The environment variable KIVO_HOME, else "/opt/kivo/". Read once per process.
+const std::string& kivo_install_dir();
+
+// The path of a file below the installation directory. `file` begins with a slash.
+std::string InstallPath(std::string_view file);
+
+// The installation's clusters file.
+std::string GetClusterConfFile();
+
+// Finds the Hadoop site file. A path given by the caller is looked for below the installation
+// directory, then by itself, and holds even when there is no such file: the defaults then apply.
+// Without one it is the site file of the installed Hadoop; gives -1 when that cannot be read.
+[[nodiscard]] int GetCoreSiteXmlPath(const char* coreSitePath, std::string* path);
+
+std::string GetHadoopVersion();
+
+}  // namespace kivo::fs
