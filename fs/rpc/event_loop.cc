@@ -1,0 +1,55 @@
+#include "fs/rpc/event_loop.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+
+#include "fs/rpc/dispatch.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace kivo::fs {
+
+int EventLoop::Init() {
+  epoll_.Reset(epoll_create1(EPOLL_CLOEXEC));
+  if (!epoll_) return errno;
+  wakeUp_.Reset(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+  if (!wakeUp_) return errno;
+  return Add(wakeUp_.get(), nullptr);
+}
+
+int EventLoop::Add(int socket, SocketHandler* handler) {
+  epoll_event event{.events = EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET, .data = {.ptr = handler}};
+  return epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, socket, &event) ? errno : 0;
+}
+
+void EventLoop::Remove(int socket, SocketHandler* handler) {
+  // Closing would not do: while a child that the host has forked holds the socket, epoll does too.
+  epoll_ctl(epoll_.get(), EPOLL_CTL_DEL, socket, nullptr);
+  for (int i = 0; i < ready_; i++) {
+    if (events_[i].data.ptr == handler) events_[i].data.ptr = nullptr;
+  }
+}
+
+// Every write is an edge, so nobody has to read the eventfd.
+void EventLoop::Wake() { eventfd_write(wakeUp_.get(), 1); }
+
+void EventLoop::Run(uint32_t queue, int instance) {
+  auto wake = [](void* self) { static_cast<EventLoop*>(self)->Wake(); };
+  GlobalDispatch::SetMyCpuQid(queue, instance, wake, this);
+  for (;;) {
+    int wait = GlobalDispatch::Dispatch(true) ? 0 : GlobalDispatch::TimeTillFirstEvent();
+    ready_ = epoll_wait(epoll_.get(), events_.data(), events_.size(), wait);
+    if (ready_ < 0 && errno != EINTR) {
+      RPC_LOG("*** epoll failed, error %d %s", errno, strerror(errno));
+      poll(nullptr, 0, 100);  // it will fail again: spare the host a busy thread
+    }
+    GlobalDispatch::MarkInDispatch();
+    for (int i = 0; i < ready_; i++) {
+      if (void* handler = events_[i].data.ptr) {
+        static_cast<SocketHandler*>(handler)->SocketReady(events_[i].events);
+      }
+    }
+    ready_ = 0;
+  }
+}
+
+}  // namespace kivo::fs

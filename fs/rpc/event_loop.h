@@ -1,0 +1,47 @@
+// The event loop of an RPC module: one thread that serves the module's dispatcher queue and its
+// sockets in turn, so that neither needs a lock.
+#pragma once
+
+#include <sys/epoll.h>
+
+#include <array>
+
+#include "fs/common/unique_fd.h"
+
+namespace kivo::fs {
+
+// Whoever owns a socket. Told of the socket's readiness on the loop's thread.
+class SocketHandler {
+ public:
+  // events are epoll's: EPOLLIN, EPOLLOUT, EPOLLERR, EPOLLHUP, EPOLLRDHUP, often several at once.
+  // Readiness is reported when it changes, not while it lasts: read until nothing is left, write
+  // until the socket is full. The handler may remove and delete itself, or any other.
+  virtual void SocketReady(uint32_t events) = 0;
+
+ protected:
+  ~SocketHandler() = default;
+};
+
+class EventLoop {
+ public:
+  [[nodiscard]] int Init();
+
+  // Serves dispatcher queue and sockets on the calling thread until the process ends.
+  [[noreturn]] void Run(uint32_t queue, int instance);
+
+  // Ends the loop's wait. From any thread.
+  void Wake();
+
+  // A socket is added once, for reading and writing alike, and stays until it is removed. Only
+  // then may it be closed and its handler deleted: what was reported of it meanwhile is dropped.
+  [[nodiscard]] int Add(int socket, SocketHandler* handler);
+  void Remove(int socket, SocketHandler* handler);
+
+ private:
+  UniqueFd epoll_;
+  UniqueFd wakeUp_;  // an eventfd
+  std::array<epoll_event, 64> events_;
+  int ready_ = 0;  // how many of events_ the last wait has filled
+};
+
+}  // namespace kivo::fs

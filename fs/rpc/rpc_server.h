@@ -1,0 +1,89 @@
+// The server of an RPC module: its event loop, its ports, the programs it serves.
+//
+// A process runs up to four modules, each on one thread that does everything the module owns: it
+// reads and writes the sockets, runs the module's dispatcher queue and the programs served there.
+// RpcThr::Initialize starts them.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "fs/common/cpu_queue.h"
+#include "fs/common/unique_fd.h"
+#include "fs/rpc/event_loop.h"
+#include "fs/rpc/local_addresses.h"
+#include "fs/rpc/rpc_program.h"
+
+namespace kivo::fs {
+
+inline constexpr int MAX_RPC_THREADS_PER_INSTANCE = 4;
+
+class RpcServer {
+ public:
+  static constexpr int MaxPorts = 4;
+
+  RpcServer(int instanceId, int moduleIdx);
+  ~RpcServer();
+
+  // Start-up, on the thread that then runs the module: settings and addresses, ports, loop.
+  // hostId names this process to its peers, 0 lets one be made.
+  [[nodiscard]] int RpcServerInit(bool populateHostNames, uint64_t hostId);
+  // Returns the port, which is the system's choice for port 0, or a negative errno.
+  int ListenOn(uint16_t port);
+  // Keeps a port of this host for the module's outgoing connections.
+  [[nodiscard]] int BindToEphemeralPort();
+  [[noreturn]] void Run();
+
+  // From any thread. The program exported last under a number gets its calls.
+  void ExportProgram(RpcProgram* program, int queue);
+  RpcProgram* LookupProgram(uint32_t programId) const;
+
+  // Ends the event loop's wait.
+  void Poke();
+
+  // The first port listened on, 0 before.
+  uint16_t listenPort() const { return listenPort_.load(std::memory_order_relaxed); }
+  // The port that outgoing connections are to leave from, 0 for any.
+  uint16_t clientBindPort() const { return clientBindPort_.load(std::memory_order_relaxed); }
+
+  // The rest is set by RpcServerInit and then only read.
+  const int iid_;
+  const int moduleIdx_;
+  uint64_t hostId_ = 0;
+  uint16_t extListenPort_ = 0;  // where peers outside reach this module, 0 when unknown
+  bool ignoreNatIp_ = false;    // KIVO_RPC_IGNORE_NATIP: what peers tell of their own NAT address
+  LocalAddresses addresses_;
+  EventLoop loop_;
+
+  // The name that the process goes by: of its threads, and for the admin program's shutdown.
+  static const char* GetProcessName();
+  static void SetProcessName(const char* name);
+
+ private:
+  class Listener;
+  struct ProgramEntry;
+
+  std::array<std::unique_ptr<Listener>, MaxPorts> listeners_;
+  int numPorts_ = 0;
+  std::atomic<uint16_t> listenPort_ = 0;
+  UniqueFd clientBindSock_;  // keeps clientBindPort_ ours
+  std::atomic<uint16_t> clientBindPort_ = 0;
+  std::atomic<ProgramEntry*> programs_ = nullptr;  // the latest export first, none ever removed
+};
+
+// The server of each instance and module, null while it does not run.
+extern std::atomic<RpcServer*> g_Server[kMaxInstances][MAX_RPC_THREADS_PER_INSTANCE];
+
+// The connection layer's part of a module. OpenConnections runs on the module's thread once it
+// listens, before its loop: tables, call timer, the process's binding to itself.
+void OpenConnections(RpcServer* server);
+// Takes over a connection that a peer opened on srcPort: non-blocking, and not yet in the loop.
+void AcceptNewConnection(RpcServer* server, UniqueFd socket, uint16_t srcPort);
+
+// Whether this process's own cluster is secure: decides how frames of unknown peers are read.
+extern std::atomic<bool> partOfSecureCluster;
+
+}  // namespace kivo::fs
