@@ -1,0 +1,20 @@
+// Cutting configuration text into words.
+#pragma once
+
+#include <algorithm>
+#include <string_view>
+
+namespace kivo::fs {
+
+// Takes the next word off the text. Separators before it, however many, are skipped; the word is
+// empty only at the end of the text.
+//
+//   while (!(word = NextWord(&line, ' ')).empty()) ...
+inline std::string_view NextWord(std::string_view* text, char separator) {
+  text->remove_prefix(std::min(text->find_first_not_of(separator), text->size()));
+  const std::string_view word = text->substr(0, text->find(separator));
+  text->remove_prefix(word.size());
+  return word;
+}
+
+}  // namespace kivo::fs
