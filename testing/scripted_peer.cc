@@ -19,12 +19,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr size_t kLogSize = 4096;
 constexpr std::chrono::microseconds kPieceGap{50};
 
-// The program of replies that say why a call was not served, and one such reason.
-constexpr uint16_t kRejection = 1;
-constexpr uint16_t kBadTicket = 3;
+constexpr uint16_t kBadTicket = 3;  // a reason for not serving a call
 
 bool IsHandshake(const Frame& request) {
   return request.header.program == SecureServerProgramId &&
@@ -72,12 +69,12 @@ struct ScriptedPeer::Connection {
       const SlowReply reply = std::move(late.begin()->second);
       late.erase(late.begin());
       std::string_view rest = reply.bytes;
-      while (!rest.empty()) {
+      do {
         const auto piece = rest.substr(0, reply.pieceSize ? reply.pieceSize : rest.size());
         if (const int err = socket.SendBytes(piece)) return err;
         rest.remove_prefix(piece.size());
         if (reply.pieceSize) std::this_thread::sleep_for(kPieceGap);
-      }
+      } while (!rest.empty());
       if (reply.last) return ECONNRESET;
     }
     return 0;
@@ -119,37 +116,8 @@ struct ScriptedPeer::Connection {
   std::thread thread;
 };
 
-void Call::Answer() {
-  const FrameHeader& asked = request.header;
-  reply = {};
-  reply.header.epoch = asked.epoch;
-  reply.header.program = asked.program;
-  reply.header.procedure = asked.procedure;
-  reply.header.sequence = asked.sequence;
-  reply.header.callId = asked.callId;
-  reply.header.connId = asked.connId;
-  reply.header.doNotTimeout = asked.doNotTimeout;
-  reply.header.capabilities = asked.capabilities != 0;
-  status = 0;
-  delivery = {};
-}
-
-void Call::Reject(uint16_t reason) {
-  reply.header.program = kRejection;
-  reply.header.procedure = reason;
-  reply.message.clear();
-  reply.data.Clear();
-}
-
-Fault Fault::Reject(uint16_t reason) {
-  return {0, [reason](Call& call) { call.Reject(reason); }};
-}
-
-Fault Fault::Deliver(Delivery delivery) {
-  return {0, [delivery](Call& call) { call.delivery = delivery; }};
-}
-
-ScriptedPeer::ScriptedPeer(Options options) : options_(std::move(options)) {
+ScriptedPeer::ScriptedPeer(Options options)
+    : Procedures(options.others), options_(std::move(options)) {
   holder_ = BoundSocket(options_.ip, options_.port);
   sockaddr_storage address;
   socklen_t size = sizeof address;
@@ -193,6 +161,8 @@ void ScriptedPeer::Stop() {
   const int listener = listener_.exchange(-1);
   if (listener >= 0) shutdown(listener, SHUT_RDWR);
   CloseConnections();
+  std::lock_guard lock(connectionsMutex_);
+  sessionKeys_.clear();
 }
 
 void ScriptedPeer::CloseConnections() {
@@ -217,13 +187,14 @@ void ScriptedPeer::Accept(int listener) {
     });
     auto& connection = connections_.emplace_back(
         std::make_unique<Connection>(fd, connectionCount_++, options_.serverKey));
-    connection->thread = std::thread([this, c = connection.get()] { Run(c); });
+    connection->thread = std::thread([this, c = connection.get()] { RunConnection(c); });
   }
   close(listener);
 }
 
-void ScriptedPeer::Run(Connection* connection) {
+void ScriptedPeer::RunConnection(Connection* connection) {
   Call call;
+  call.server = options_.server;
   call.connection = connection->number;
   while (connection->SendLate() == 0) {
     const int err = connection->socket.Receive(&call.request);
@@ -235,10 +206,8 @@ void ScriptedPeer::Run(Connection* connection) {
       break;
     } else {
       call.Answer();
+      call.reply.key = IsHandshake(call.request) ? call.request.key : connection->sessionKey;
       Run(&call);
-      if (call.reply.header.program != kRejection) {
-        call.reply.key = IsHandshake(call.request) ? call.request.key : connection->sessionKey;
-      }
     }
     if (connection->Deliver(&call) != 0) break;
   }
@@ -262,58 +231,6 @@ std::string ScriptedPeer::SessionKey(const FrameHeader& client) {
   std::string& key = sessionKeys_[{client.myId, client.port}];
   if (key.empty()) key = RandomBytes(kKeySize);
   return key;
-}
-
-void ScriptedPeer::Run(Call* call) {
-  Fault fault;
-  std::shared_ptr<const Procedure> function;
-  {
-    std::lock_guard lock(callsMutex_);
-    const std::pair<int, int> key(call->request.header.program, call->request.header.procedure);
-    log_.emplace_back(key, call->request.message);
-    if (log_.size() > kLogSize) log_.pop_front();
-    Entry& entry = entries_[key];
-    ++entry.calls;
-    function = entry.function;
-    for (auto script = entry.scripts.begin(); script != entry.scripts.end(); ++script) {
-      if (script->skip-- > 0) continue;
-      fault = script->fault;
-      if (--script->times == 0) entry.scripts.erase(script);
-      break;
-    }
-  }
-  call->status = fault.status;
-  if (function) {
-    (*function)(*call);
-  } else {
-    call->Reject(2);
-  }
-  if (fault.after) fault.after(*call);
-}
-
-void ScriptedPeer::Serve(int program, int procedure, Procedure function) {
-  std::lock_guard lock(callsMutex_);
-  entries_[{program, procedure}].function = std::make_shared<Procedure>(std::move(function));
-}
-
-void ScriptedPeer::Inject(int program, int procedure, Fault fault, int times, int skip) {
-  std::lock_guard lock(callsMutex_);
-  entries_[{program, procedure}].scripts.push_back({std::move(fault), skip, times});
-}
-
-uint64_t ScriptedPeer::calls(int program, int procedure) const {
-  std::lock_guard lock(callsMutex_);
-  const auto found = entries_.find({program, procedure});
-  return found == entries_.end() ? 0 : found->second.calls;
-}
-
-std::vector<std::string> ScriptedPeer::Messages(int program, int procedure) const {
-  std::vector<std::string> messages;
-  std::lock_guard lock(callsMutex_);
-  for (const auto& [key, message] : log_) {
-    if (key == std::pair(program, procedure)) messages.push_back(message);
-  }
-  return messages;
 }
 
 }  // namespace kivo::fs::standin

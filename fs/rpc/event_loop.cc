@@ -32,9 +32,7 @@ void EventLoop::Remove(int socket, SocketHandler* handler) {
 // Every write is an edge, so nobody has to read the eventfd.
 void EventLoop::Wake() { eventfd_write(wakeUp_.get(), 1); }
 
-void EventLoop::Run(uint32_t queue, int instance) {
-  auto wake = [](void* self) { static_cast<EventLoop*>(self)->Wake(); };
-  GlobalDispatch::SetMyCpuQid(queue, instance, wake, this);
+void EventLoop::Run() {
   for (;;) {
     int wait = GlobalDispatch::Dispatch(true) ? 0 : GlobalDispatch::TimeTillFirstEvent();
     ready_ = epoll_wait(epoll_.get(), events_.data(), events_.size(), wait);

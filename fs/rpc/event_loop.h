@@ -26,8 +26,9 @@ class EventLoop {
  public:
   [[nodiscard]] int Init();
 
-  // Serves dispatcher queue and sockets on the calling thread until the process ends.
-  [[noreturn]] void Run(uint32_t queue, int instance);
+  // Serves the calling thread's dispatcher queue and the sockets until the process ends. The queue
+  // must have been bound with a wake-up that calls Wake.
+  [[noreturn]] void Run();
 
   // Ends the loop's wait. From any thread.
   void Wake();

@@ -31,7 +31,11 @@ struct Fixture : testing::Test {
 
   void SetUp() override { ASSERT_EQ(loop.Init(), 0); }
   void Run() {
-    std::thread([&loop = loop] { loop.Run(GlobalDispatch::CpuQ_Rpc, 0); }).detach();
+    std::thread([&loop = loop] {
+      auto wake = [](void* loop) { static_cast<EventLoop*>(loop)->Wake(); };
+      GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_Rpc, 0, wake, &loop);
+      loop.Run();
+    }).detach();
   }
   static void Done(void* done, int) { static_cast<std::binary_semaphore*>(done)->release(); }
   // Returns once the loop has run what was posted, and handled what was ready, before.

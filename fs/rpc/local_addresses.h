@@ -36,6 +36,10 @@ struct externalPorts_t {
   bool ipset;  // there are external addresses
 };
 
+// "10.2.0.7,10.2.0.8;5660,5661:5670": addresses, then the ports of each instance's modules. False
+// for a text with an address or a port that does not parse.
+bool ExtractExternalIPs(std::string_view text, std::vector<IpAddr>* ips, externalPorts_t* ports);
+
 // Read once when an RPC module starts, then only read, from any thread.
 class LocalAddresses {
  public:
@@ -44,11 +48,11 @@ class LocalAddresses {
   // Takes the usable interfaces and the settings of the environment:
   //   KIVO_SUBNETS                the subnets whose interfaces are used
   //   KIVO_SOURCE_HONOUR_SUBNETS  "true": connections leave from an address chosen by subnet
-  //   KIVO_EXTERNAL               "10.2.0.7,10.2.0.8;5660,5661:5670": how peers outside reach this
-  //                               host, its addresses and the ports of each instance's modules
+  //   KIVO_EXTERNAL               how peers outside reach this host (ExtractExternalIPs)
   void Load(const ifaddrs* interfaces, bool populateHostNames);
 
-  bool IsLocalIP(const IpAddr& ip) const;
+  bool empty() const { return local_.empty(); }
+  bool IsLocalIP(const IpAddr& ip) const { return Find(ip); }
   // Without loopback and link-local addresses; of both families, or of one.
   std::vector<IpAddr> GetLocalIpAddresses(IpFamily family = IPUNSPEC) const;
   const std::vector<std::string>& GetLocalHostnames() const { return hostnames_; }
@@ -68,6 +72,9 @@ class LocalAddresses {
     IpAddr ip;
     std::string device;
   };
+
+  const char* Fault(const IpAddr& ip, const std::string& device) const;
+  const Local* Find(const IpAddr& ip) const;
 
   std::vector<Local> local_;
   std::vector<std::string> hostnames_;

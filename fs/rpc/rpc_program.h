@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string_view>
 
 namespace kivo::fs {
 
@@ -25,14 +24,11 @@ class RpcProgram {
   RpcProgram(const RpcProgram&) = delete;
   RpcProgram& operator=(const RpcProgram&) = delete;
 
-  // A new call with its request as it came, decrypted. The program owns the call from here on and
-  // ends it with one reply or rejection; the request stays readable until then. A program without
-  // a handler of its own rejects.
-  virtual void RequestArrived(RpcBinding* r, RpcCallContext* ctx, uint16_t procedureId,
-                              std::string_view request);
+  // A new call: the context has the procedure and the request. The program owns the call from here
+  // on and ends it with one reply or rejection. Without a handler of its own it rejects.
+  virtual void RequestArrived(RpcBinding* r, RpcCallContext* ctx);
   // The same on a thread attached to a Java VM, with its environment.
-  virtual void JniRequestArrived(void* env, RpcBinding* r, RpcCallContext* ctx,
-                                 uint16_t procedureId, std::string_view request);
+  virtual void JniRequestArrived(void* env, RpcBinding* r, RpcCallContext* ctx);
 
   // The dispatcher queue on which the calls of a procedure run: the one it was exported on.
   virtual int CpuQ(uint16_t procedureId) const;

@@ -13,6 +13,7 @@
 
 #include "fs/common/cpu_queue.h"
 #include "fs/common/unique_fd.h"
+#include "fs/rpc/dispatch.h"
 #include "fs/rpc/event_loop.h"
 #include "fs/rpc/local_addresses.h"
 #include "fs/rpc/rpc_program.h"
@@ -29,17 +30,22 @@ class RpcServer {
   ~RpcServer();
 
   // Start-up, on the thread that then runs the module: settings and addresses, ports, loop.
-  // hostId names this process to its peers, 0 lets one be made.
-  [[nodiscard]] int RpcServerInit(bool populateHostNames, uint64_t hostId);
-  // Returns the port, which is the system's choice for port 0, or a negative errno.
+  // clusterName is the process's own cluster, null for none. hostId names the process to its
+  // peers, 0 lets one be made.
+  [[nodiscard]] int RpcServerInit(const char* clusterName, bool populateHostNames, uint64_t hostId);
+  // Returns the port, which is the system's choice for port 0, or a negative error. With its first
+  // port the module becomes usable.
   int ListenOn(uint16_t port);
-  // Keeps a port of this host for the module's outgoing connections.
-  [[nodiscard]] int BindToEphemeralPort();
+  // Keeps a port of this host for the module's outgoing connections. Tries again every second.
+  void BindToEphemeralPort(int attempts = 20);
   [[noreturn]] void Run();
 
   // From any thread. The program exported last under a number gets its calls.
   void ExportProgram(RpcProgram* program, int queue);
   RpcProgram* LookupProgram(uint32_t programId) const;
+
+  // From then on only these subnets and the host itself may connect. Before the module listens.
+  void InitWhiteList(std::string_view subnets);
 
   // Ends the event loop's wait.
   void Poke();
@@ -66,10 +72,11 @@ class RpcServer {
   class Listener;
   struct ProgramEntry;
 
-  std::array<std::unique_ptr<Listener>, MaxPorts> listeners_;
-  int numPorts_ = 0;
+  std::vector<Subnet> whiteList_;
+  std::vector<std::unique_ptr<Listener>> listeners_;
   std::atomic<uint16_t> listenPort_ = 0;
   UniqueFd clientBindSock_;  // keeps clientBindPort_ ours
+  GlobalDispatchWA clientBindWA_;
   std::atomic<uint16_t> clientBindPort_ = 0;
   std::atomic<ProgramEntry*> programs_ = nullptr;  // the latest export first, none ever removed
 };
@@ -78,7 +85,7 @@ class RpcServer {
 extern std::atomic<RpcServer*> g_Server[kMaxInstances][MAX_RPC_THREADS_PER_INSTANCE];
 
 // The connection layer's part of a module. OpenConnections runs on the module's thread once it
-// listens, before its loop: tables, call timer, the process's binding to itself.
+// listens, before g_Server tells of it: tables, call timer, the process's binding to itself.
 void OpenConnections(RpcServer* server);
 // Takes over a connection that a peer opened on srcPort: non-blocking, and not yet in the loop.
 void AcceptNewConnection(RpcServer* server, UniqueFd socket, uint16_t srcPort);

@@ -44,3 +44,14 @@ void Write(int line, const char* format, ...) {
 }
 
 }  // namespace kivo::fs::rpctrace
+
+namespace kivo::fs {
+
+int LogThrottle::Hit() {
+  uint64_t now = GlobalDispatch::CurrentTimeMillis();
+  if (++hits_ <= 100 && now - lastLogTime_ <= 60000) return 0;
+  lastLogTime_ = now;
+  return hits_.exchange(0);
+}
+
+}  // namespace kivo::fs

@@ -22,6 +22,21 @@ bool Enabled(int level);  // for the calling thread
 
 }  // namespace kivo::fs::rpctrace
 
+namespace kivo::fs {
+
+// For a line that could repeat quickly: keep one for its place in the program, static.
+class LogThrottle {
+ public:
+  // Counts one occurrence. Returns how many the line due now stands for; 0: write none.
+  int Hit();
+
+ private:
+  std::atomic<uint64_t> lastLogTime_ = 0;
+  std::atomic<int> hits_ = 0;
+};
+
+}  // namespace kivo::fs
+
 #define RPC_LOG(...) ::kivo::fs::rpctrace::Write(__LINE__, __VA_ARGS__)
 #define RPC_TRACE(level, ...)                                                                    \
   do {                                                                                           \

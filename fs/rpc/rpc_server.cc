@@ -1,0 +1,245 @@
+#include "fs/rpc/rpc_server.h"
+
+#include <netinet/in.h>
+#include <pthread.h>
+#include <signal.h>
+#include <sys/random.h>
+
+#include <cassert>
+
+#include "fs/common/cluster_options.h"
+#include "fs/common/stats.h"
+#include "fs/rpc/dispatch.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace kivo::fs {
+
+std::atomic<RpcServer*> g_Server[kMaxInstances][MAX_RPC_THREADS_PER_INSTANCE];
+std::atomic<bool> partOfSecureCluster = false;
+
+namespace {
+
+long NumberFromEnvironment(const char* name) {
+  const char* text = getenv(name);
+  return text ? strtol(text, nullptr, 10) : 0;
+}
+
+// A TCP socket on a port of every address of this host, IPv6 and IPv4 alike where the host knows
+// both. Port 0 becomes the one that the system chose.
+int BindAnyAddress(uint16_t* port, UniqueFd* bound) {
+  constexpr int kType = SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC;
+  sockaddr_storage address = {};
+  socklen_t length = sizeof(sockaddr_in6);
+  address.ss_family = AF_INET6;
+  UniqueFd socket(::socket(AF_INET6, kType, IPPROTO_TCP));
+  if (!socket) {
+    address.ss_family = AF_INET;
+    length = sizeof(sockaddr_in);
+    socket.Reset(::socket(AF_INET, kType, IPPROTO_TCP));
+  }
+  if (!socket) return errno;
+  const int on = 1, off = 0;
+  setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  setsockopt(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);
+
+  auto* generic = reinterpret_cast<sockaddr*>(&address);
+  uint16_t& portField = reinterpret_cast<sockaddr_in*>(&address)->sin_port;  // IPv6 has it there
+  portField = htons(*port);
+  if (bind(socket.get(), generic, length)) return errno;
+  if (getsockname(socket.get(), generic, &length)) return errno;
+  *port = ntohs(portField);
+  *bound = std::move(socket);
+  return 0;
+}
+
+}  // namespace
+
+// A port that peers connect to.
+class RpcServer::Listener final : public SocketHandler {
+ public:
+  explicit Listener(RpcServer* server) : server_(server) {}
+  ~Listener() { Close(); }
+
+  uint16_t port() const { return port_; }
+
+  int Open(uint16_t port) {
+    if (int err = BindAnyAddress(&port, &socket_)) return err;
+    port_ = port;
+    if (listen(socket_.get(), kBacklog)) return errno;
+    return server_->loop_.Add(socket_.get(), this);
+  }
+
+  void SocketReady(uint32_t events) override {
+    if (events & (EPOLLERR | EPOLLHUP)) Close();
+    Accept();
+  }
+
+ private:
+  static constexpr int kBacklog = 3000;
+  static constexpr int kAtOnce = 64;  // then the module's other sockets have their turn
+
+  void Close() {
+    if (socket_) server_->loop_.Remove(socket_.get(), this);
+    socket_.Reset();
+  }
+
+  void Accept() {
+    for (int i = 0; i < kAtOnce; i++) {
+      sockaddr_storage address = {};
+      auto* generic = reinterpret_cast<sockaddr*>(&address);
+      socklen_t length = sizeof address;
+      int err = socket_ ? 0 : Open(port_);  // again, after an error
+      UniqueFd peer(accept4(socket_.get(), generic, &length, SOCK_NONBLOCK | SOCK_CLOEXEC));
+      if (!err && !peer) err = errno;
+      if (err == EAGAIN) return;
+      if (err == ECONNABORTED || err == EINTR) continue;
+      if (err) {
+        static LogThrottle throttle;
+        if (int hits = throttle.Hit()) RPC_LOG("Accept error %d hit %d times", err, hits);
+        return AcceptAfter(100);  // as a rule the process is out of descriptors for a while
+      }
+      IpAddr ip;
+      ip.CopyFrom(generic);
+      if (IpInGivenSubnets(ip, server_->whiteList_)) {
+        AcceptNewConnection(server_, std::move(peer), port_);
+      } else {
+        RPC_TRACE(1, "Not in white-list, rejecting %s", ip.toString().c_str());
+      }
+    }
+    AcceptAfter(0);
+  }
+
+  void AcceptAfter(uint64_t millis) {
+    if (std::exchange(waiting_, true)) return;
+    auto accept = [](void* self, int) {
+      static_cast<Listener*>(self)->waiting_ = false;
+      static_cast<Listener*>(self)->Accept();
+    };
+    GlobalDispatch::AddTimed(millis, accept, this, 0, &timer_);
+  }
+
+  RpcServer* const server_;
+  UniqueFd socket_;
+  uint16_t port_ = 0;
+  bool waiting_ = false;
+  GlobalDispatchWA timer_;
+};
+
+struct RpcServer::ProgramEntry {
+  RpcProgram* program;
+  ProgramEntry* next;
+};
+
+RpcServer::RpcServer(int instanceId, int moduleIdx) : iid_(instanceId), moduleIdx_(moduleIdx) {}
+
+RpcServer::~RpcServer() {
+  for (ProgramEntry* entry = programs_; entry;) delete std::exchange(entry, entry->next);
+}
+
+int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, uint64_t hostId) {
+  auto poke = [](void* self) { static_cast<RpcServer*>(self)->Poke(); };
+  GlobalDispatch::SetMyCpuQid(GlobalDispatch::GetRPCQid(moduleIdx_), iid_, poke, this);
+  if (int err = loop_.Init()) return err;
+  rpctrace::SetLevel(moduleIdx_, NumberFromEnvironment("KIVO_RPCTRACE"));
+  ignoreNatIp_ = NumberFromEnvironment("KIVO_RPC_IGNORE_NATIP") != 0;
+
+  partOfSecureCluster = KivoClusterOptions::OfMyInstance().IsSecurityEnabled(clusterName);
+
+  hostId_ = hostId;
+  if (!hostId_) {
+    if (getentropy(&hostId_, sizeof hostId_)) return errno;
+    hostId_ >>= 8;  // ids that are made, not given, leave the high byte clear
+  }
+
+  ifaddrs* interfaces = nullptr;
+  if (getifaddrs(&interfaces)) RPC_LOG("getifaddrs: %s", strerror(errno));
+  addresses_.Load(interfaces, populateHostNames);
+  if (interfaces) freeifaddrs(interfaces);
+  extListenPort_ = addresses_.GetExternalPorts().instances[iid_].ports[moduleIdx_];
+  return 0;
+}
+
+int RpcServer::ListenOn(uint16_t port) {
+  if (listeners_.size() == MaxPorts) return -E2BIG;
+  if (addresses_.empty()) {
+    RPC_LOG("No IPs found on the machine");
+    return -1;
+  }
+  auto listener = std::make_unique<Listener>(this);
+  if (int err = listener->Open(port)) {
+    RPC_LOG("listen: error %d port %d", err, port);
+    return -err;
+  }
+  port = listener->port();
+  listeners_.push_back(std::move(listener));
+  if (listeners_.size() == 1) {
+    listenPort_ = port;
+    OpenConnections(this);
+    g_Server[iid_][moduleIdx_] = this;
+  }
+  return port;
+}
+
+void RpcServer::BindToEphemeralPort(int attempts) {
+  uint16_t port = 0;
+  if (int err = BindAnyAddress(&port, &clientBindSock_)) {
+    RPC_LOG("client port: error %d", err);
+    auto again = [](void* self, int left) {
+      static_cast<RpcServer*>(self)->BindToEphemeralPort(left);
+    };
+    if (--attempts) GlobalDispatch::AddTimed(1000, again, this, attempts, &clientBindWA_);
+    return;
+  }
+  RPC_TRACE(3, "client socket %d is bound to ephemeral port %d", clientBindSock_.get(), port);
+  clientBindPort_ = port;
+}
+
+void RpcServer::ExportProgram(RpcProgram* program, int queue) {
+  assert(program->programId() != ReservedProgramId);
+  program->SetCpuQ(queue);
+  auto* entry = new ProgramEntry{program, programs_.load(std::memory_order_relaxed)};
+  while (!programs_.compare_exchange_weak(entry->next, entry, std::memory_order_release,
+                                          std::memory_order_relaxed)) {
+  }
+}
+
+RpcProgram* RpcServer::LookupProgram(uint32_t programId) const {
+  for (ProgramEntry* at = programs_.load(std::memory_order_acquire); at; at = at->next) {
+    if (at->program->programId() == programId) return at->program;
+  }
+  return nullptr;
+}
+
+void RpcServer::InitWhiteList(std::string_view subnets) {
+  whiteList_ = ExtractSubnets("127.0.0.1/8,::1/8," + std::string(subnets));
+}
+
+void RpcServer::Run() {
+  // Not every library that writes to sockets here keeps a closed one from killing the process.
+  struct sigaction action;
+  if (!sigaction(SIGPIPE, nullptr, &action) && action.sa_handler == SIG_DFL) {
+    signal(SIGPIPE, SIG_IGN);
+  }
+  loop_.Run();
+}
+
+void RpcServer::Poke() {
+  StatsOf(iid_).rpc.pokes++;
+  loop_.Wake();
+}
+
+namespace {
+char g_ProcessName[16];
+}
+
+const char* RpcServer::GetProcessName() { return g_ProcessName; }
+
+void RpcServer::SetProcessName(const char* name) {
+  if (name) {
+    snprintf(g_ProcessName, sizeof g_ProcessName, "%s", name);
+  } else if (!*g_ProcessName) {
+    pthread_getname_np(pthread_self(), g_ProcessName, sizeof g_ProcessName);
+  }
+}
+
+}  // namespace kivo::fs

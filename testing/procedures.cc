@@ -1,0 +1,96 @@
+#include "testing/procedures.h"
+
+namespace kivo::fs::standin {
+namespace {
+
+constexpr size_t kLogSize = 4096;
+constexpr uint16_t kRejection = 1;  // the program of replies that say why a call was not served
+
+}  // namespace
+
+void Call::Answer() {
+  const FrameHeader& asked = request.header;
+  reply = {};
+  reply.header.epoch = asked.epoch;
+  reply.header.program = asked.program;
+  reply.header.procedure = asked.procedure;
+  reply.header.sequence = asked.sequence;
+  reply.header.callId = asked.callId;
+  reply.header.connId = asked.connId;
+  reply.header.doNotTimeout = asked.doNotTimeout;
+  reply.header.capabilities = asked.capabilities != 0;
+  status = 0;
+  delivery = {};
+}
+
+void Call::Reject(uint16_t reason) {
+  reply.header.program = kRejection;
+  reply.header.procedure = reason;
+  reply.message.clear();
+  reply.data.Clear();
+  reply.key.clear();  // a refused caller may not have one
+}
+
+Fault Fault::Reject(uint16_t reason) {
+  return {0, [reason](Call& call) { call.Reject(reason); }};
+}
+
+Fault Fault::Deliver(Delivery delivery) {
+  return {0, [delivery](Call& call) { call.delivery = delivery; }};
+}
+
+void Procedures::Run(Call* call) {
+  Fault fault;
+  std::shared_ptr<const Procedure> function;
+  {
+    std::lock_guard lock(mutex_);
+    const std::pair<int, int> key(call->request.header.program, call->request.header.procedure);
+    log_.emplace_back(key, call->request.message);
+    if (log_.size() > kLogSize) log_.pop_front();
+    Entry& entry = entries_[key];
+    ++entry.calls;
+    function = entry.function;
+    for (auto script = entry.scripts.begin(); script != entry.scripts.end(); ++script) {
+      if (script->skip-- > 0) continue;
+      fault = script->fault;
+      if (--script->times == 0) entry.scripts.erase(script);
+      break;
+    }
+  }
+  if (fault.status) call->status = fault.status;
+  if (function) {
+    (*function)(*call);
+  } else if (others_) {
+    others_->Run(call);
+  } else {
+    call->Reject(2);
+  }
+  if (fault.after) fault.after(*call);
+}
+
+void Procedures::Serve(int program, int procedure, Procedure function) {
+  std::lock_guard lock(mutex_);
+  entries_[{program, procedure}].function = std::make_shared<Procedure>(std::move(function));
+}
+
+void Procedures::Inject(int program, int procedure, Fault fault, int times, int skip) {
+  std::lock_guard lock(mutex_);
+  entries_[{program, procedure}].scripts.push_back({std::move(fault), skip, times});
+}
+
+uint64_t Procedures::calls(int program, int procedure) const {
+  std::lock_guard lock(mutex_);
+  const auto found = entries_.find({program, procedure});
+  return found == entries_.end() ? 0 : found->second.calls;
+}
+
+std::vector<std::string> Procedures::Messages(int program, int procedure) const {
+  std::vector<std::string> messages;
+  std::lock_guard lock(mutex_);
+  for (const auto& [key, message] : log_) {
+    if (key == std::pair(program, procedure)) messages.push_back(message);
+  }
+  return messages;
+}
+
+}  // namespace kivo::fs::standin

@@ -1,0 +1,129 @@
+// The procedures that a test's server answers: a few lines serve one, one more makes it
+// misbehave, and what was asked can be looked up afterwards. Any thread may use it at any time.
+#pragma once
+
+#include <google/protobuf/message_lite.h>
+
+#include <cerrno>
+#include <chrono>
+#include <deque>
+#include <functional>
+#include <list>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "testing/frame.h"
+
+namespace kivo::fs::standin {
+
+// How a reply travels. Left alone it leaves at once and whole.
+struct Delivery {
+  bool silent = false;  // no reply at all
+  std::chrono::milliseconds delay{0};
+  size_t pieceSize = 0;            // the frame arrives in pieces of this many bytes
+  std::optional<size_t> cut = {};  // after this many bytes the connection closes
+  std::function<void(std::string* frame)> edit = {};  // the last word on the frame's bytes
+};
+
+// A call while its procedure runs.
+struct Call {
+  Frame request;
+  Frame reply;         // its header already answers the request
+  int status = 0;      // when set beforehand, answered in place of the procedure's own work
+  int server = 0;      // which of several servers was asked
+  int connection = 0;  // counts the connections of that server
+  Delivery delivery;
+
+  // Begins the reply: empty, with the header that answers the request.
+  void Answer();
+
+  // Answers that the call was not served: 2 for an unknown procedure, 3 for a refused ticket, 4
+  // for one that must be presented again.
+  void Reject(uint16_t reason);
+};
+
+// What happens to a call instead of its usual course.
+struct Fault {
+  int status = 0;                    // answered without running the procedure
+  std::function<void(Call&)> after;  // has run before the reply leaves
+
+  static Fault Status(int status) { return {status, {}}; }
+  static Fault Reject(uint16_t reason);
+  static Fault Deliver(Delivery delivery);
+  static Fault Delay(std::chrono::milliseconds delay) { return Deliver({.delay = delay}); }
+  static Fault Drop() { return Deliver({.cut = 0}); }  // the call takes effect, nobody is told
+
+  // Changes the reply's message and bulk data: change(Reply&, Payload&).
+  template <class Reply, class Change>
+  static Fault Alter(Change change) {
+    return {0, [change](Call& call) {
+              Reply reply;
+              reply.ParsePartialFromString(call.reply.message);
+              change(reply, call.reply.data);
+              call.reply.message = reply.SerializePartialAsString();
+            }};
+  }
+};
+
+class Procedures {
+ public:
+  using Procedure = std::function<void(Call&)>;
+
+  // What is not served here is left to `others`, which several servers may share.
+  explicit Procedures(Procedures* others = nullptr) : others_(others) {}
+
+  // Serves a procedure: int function(const Request&, Reply&, Call&). Its result becomes the
+  // `status` of replies that have one.
+  template <class Request, class Reply, class Function>
+  void on(int program, int procedure, Function function) {
+    Serve(program, procedure, [function](Call& call) {
+      Request request;
+      Reply reply;
+      if (!request.ParseFromString(call.request.message)) call.status = EINVAL;
+      if (call.status == 0) call.status = function(request, reply, call);
+      if constexpr (requires { reply.set_status(0); }) reply.set_status(call.status);
+      call.reply.message = reply.SerializePartialAsString();
+    });
+  }
+  void Serve(int program, int procedure, Procedure function);
+
+  // Lets `fault` happen to `times` calls of the procedure after the next `skip` ones.
+  void Inject(int program, int procedure, Fault fault, int times = 1, int skip = 0);
+
+  // How often the procedure was called, and its last requests (of the last few thousand of all).
+  uint64_t calls(int program, int procedure) const;
+  template <class Request>
+  std::vector<Request> requests(int program, int procedure) const {
+    std::vector<Request> requests;
+    for (const std::string& message : Messages(program, procedure)) {
+      requests.emplace_back().ParsePartialFromString(message);
+    }
+    return requests;
+  }
+
+  // Answers a call.
+  void Run(Call* call);
+
+ private:
+  struct Script {
+    Fault fault;
+    int skip;
+    int times;
+  };
+  struct Entry {
+    std::shared_ptr<const Procedure> function;
+    uint64_t calls = 0;
+    std::list<Script> scripts;
+  };
+
+  std::vector<std::string> Messages(int program, int procedure) const;
+
+  Procedures* const others_;
+  mutable std::mutex mutex_;  // guards what follows
+  std::map<std::pair<int, int>, Entry> entries_;
+  std::deque<std::pair<std::pair<int, int>, std::string>> log_;
+};
+
+}  // namespace kivo::fs::standin
