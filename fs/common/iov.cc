@@ -38,26 +38,6 @@ void IOVHandler::SeekToOffset(size_t offset) {
   }
 }
 
-template <class Process>
-bool IOVHandler::ForEachPiece(size_t offset, size_t byteCount, Process process) {
-  assert(offset <= totalLen_ && byteCount <= totalLen_ - offset);
-  if (offset != curOff_) SeekToOffset(offset);
-  while (byteCount > 0) {
-    assert(curIdx_ < iov_.size());
-    const iovec& vec = iov_[curIdx_];
-    size_t n = std::min(byteCount, vec.iov_len - curoffInIov_);
-    if (n > 0 && !process(static_cast<byte_t*>(vec.iov_base) + curoffInIov_, n)) return false;
-    byteCount -= n;
-    curOff_ += n;
-    curoffInIov_ += n;
-    if (curoffInIov_ == vec.iov_len) {
-      curIdx_++;
-      curoffInIov_ = 0;
-    }
-  }
-  return true;
-}
-
 void IOVHandler::CopyIn(const void* src, size_t byteCount, size_t offset) {
   auto from = static_cast<const byte_t*>(src);
   ForEachPiece(offset, byteCount, [&](byte_t* piece, size_t n) {

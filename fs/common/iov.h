@@ -3,7 +3,9 @@
 
 #include <sys/uio.h>
 
+#include <algorithm>
 #include <array>
+#include <cassert>
 #include <cstddef>
 #include <memory>
 #include <memory_resource>
@@ -82,13 +84,14 @@ class IOVHandler {
   // used. Returns 0, or E2BIG when there is no room for all.
   [[nodiscard]] int Map(size_t offset, size_t byteCount, std::span<iovec> out, int* used);
 
- private:
-  void SeekToOffset(size_t offset);
-
-  // Hands each contiguous piece of the range to `process` and moves the cursor behind it, until
-  // the range ends or `process` returns false.
+  // Hands each contiguous piece of the range, as a pointer and a length, to `process` and moves the
+  // cursor behind it, until the range ends or `process` returns false. True when it came to the
+  // end.
   template <class Process>
   bool ForEachPiece(size_t offset, size_t byteCount, Process process);
+
+ private:
+  void SeekToOffset(size_t offset);
 
   std::span<const iovec> iov_;
   size_t totalLen_ = 0;
@@ -103,5 +106,25 @@ class IOVHandler {
   std::vector<iovec> ownVecs_;
   std::unique_ptr<byte_t[]> ownBytes_;
 };
+
+template <class Process>
+bool IOVHandler::ForEachPiece(size_t offset, size_t byteCount, Process process) {
+  assert(offset <= totalLen_ && byteCount <= totalLen_ - offset);
+  if (offset != curOff_) SeekToOffset(offset);
+  while (byteCount > 0) {
+    assert(curIdx_ < iov_.size());
+    const iovec& vec = iov_[curIdx_];
+    size_t n = std::min(byteCount, vec.iov_len - curoffInIov_);
+    if (n > 0 && !process(static_cast<byte_t*>(vec.iov_base) + curoffInIov_, n)) return false;
+    byteCount -= n;
+    curOff_ += n;
+    curoffInIov_ += n;
+    if (curoffInIov_ == vec.iov_len) {
+      curIdx_++;
+      curoffInIov_ = 0;
+    }
+  }
+  return true;
+}
 
 }  // namespace kivo::fs

@@ -29,8 +29,11 @@ using CryptoIv = std::span<const uint8_t, kCryptoIvSize>;
 //
 // The text may be sealed and opened in place: the plain text then stands exactly where the cipher
 // text does, behind the IV.
+//
+// With `lengthPreserving` the output is the cipher text alone, as long as the plain text.
 [[nodiscard]] int gcmEncrypt(std::span<const uint8_t> plain, CryptoKey key, CryptoIv iv,
-                             std::span<uint8_t> sealed, size_t* length);
+                             std::span<uint8_t> sealed, size_t* length,
+                             bool lengthPreserving = false);
 [[nodiscard]] int gcmDecrypt(std::span<const uint8_t> sealed, CryptoKey key,
                              std::span<uint8_t> plain, size_t* length);
 
@@ -45,6 +48,9 @@ constexpr size_t getGCMEncryptedBufLen(size_t plainLength) {
   return plainLength + kCryptoIvSize + kCryptoTagSize;
 }
 
+// The bytes of all buffers together. EINVAL when one has no base.
+[[nodiscard]] int findTotalLengthIov(std::span<const iovec> iovs, size_t* length);
+
 // Fills the buffer with bytes fit for keys.
 [[nodiscard]] int generateRandom(std::span<uint8_t> out);
 
@@ -58,5 +64,9 @@ constexpr size_t getGCMEncryptedBufLen(size_t plainLength) {
 
 // The bytes a Base64 text without white space decodes to.
 size_t getDecodedLength(std::span<const char> text);
+
+// Where every failure of the unit passes: the place to look closer. It shows nothing, since its
+// callers report what matters to them.
+inline int handleErrorsCrypto(const char* /*reason*/, int code) { return code; }
 
 }  // namespace kivo::fs
