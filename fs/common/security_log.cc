@@ -2,7 +2,7 @@
 
 #include <sys/time.h>
 
-#include <cstdarg>
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
@@ -33,20 +33,26 @@ void SecurityLog(int level, const char* format, ...) {
   va_end(args);
 }
 
-void StampedLog(int statement, const char* format, ...) {
+void StampedLog(int statement, const char* format, va_list args) {
   timeval now;
   gettimeofday(&now, nullptr);
   tm local;
   localtime_r(&now.tv_sec, &local);
-  char text[1024];
+  char text[1024];  // the whole line, so that lines of several threads do not mix
+  size_t length = snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d,%04ld :%4d ",
+                           local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour,
+                           local.tm_min, local.tm_sec, now.tv_usec / 100, statement);
+  length += vsnprintf(text + length, sizeof text - length, format, args);
+  length = std::min(length, sizeof text - 1);
+  text[length] = '\n';
+  fwrite(text, 1, length + 1, stderr);
+}
+
+void StampedLog(int statement, const char* format, ...) {
   va_list args;
   va_start(args, format);
-  vsnprintf(text, sizeof text, format, args);
+  StampedLog(statement, format, args);
   va_end(args);
-  fprintf(stderr, "%04u-%02u-%02u %02u:%02u:%02u,%04lu :%4u %s", local.tm_year + 1900U,
-          local.tm_mon + 1U, unsigned(local.tm_mday), unsigned(local.tm_hour),
-          unsigned(local.tm_min), unsigned(local.tm_sec), now.tv_usec / 100UL, unsigned(statement),
-          text);
 }
 
 bool ThrottledLog::Pass(int64_t now, int* hits) {
@@ -71,9 +77,9 @@ void ThrottledLog::Write(int statement, const char* format, ...) {
   vsnprintf(text, sizeof text, format, args);
   va_end(args);
   if (hits == 0) {
-    StampedLog(statement, "%s\n", text);
+    StampedLog(statement, "%s", text);
   } else {
-    StampedLog(statement, "%s hit %d times\n", text, hits);
+    StampedLog(statement, "%s hit %d times", text, hits);
   }
 }
 

@@ -2,6 +2,7 @@
 // standard error, apart from the trace facility. Never write a key, a ticket or a token.
 #pragma once
 
+#include <cstdarg>
 #include <cstdint>
 #include <mutex>
 
@@ -13,14 +14,15 @@ int SecurityLogLevel();
 // Writes the text as it stands when the level is that high. Level 0 is for errors.
 [[gnu::format(printf, 2, 3)]] void SecurityLog(int level, const char* format, ...);
 
-// Writes the text behind the date, the time and the number of the statement, such as its line.
+// Writes a line of its own: date, time, the number of the statement, such as its source line, and
+// the text.
 [[gnu::format(printf, 2, 3)]] void StampedLog(int statement, const char* format, ...);
+void StampedLog(int statement, const char* format, va_list args);
 
 // Keeps an event that can occur in floods from flooding the log: its line is written the first
 // time, then after 101 more times or more than a minute, with their number.
 class ThrottledLog {
  public:
-  // The text comes without a line end.
   [[gnu::format(printf, 3, 4)]] void Write(int statement, const char* format, ...);
 
   // Whether an event at this time, in milliseconds, is to be written, and how many it stands for:

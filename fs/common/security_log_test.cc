@@ -9,7 +9,7 @@ TEST(SecurityLog, LevelsAndStamp) {
   testing::internal::CaptureStderr();
   SecurityLog(0, "error %d\n", 5);
   SecurityLog(1, "detail\n");
-  StampedLog(44, "text\n");
+  StampedLog(44, "text");
   std::string written = testing::internal::GetCapturedStderr();
   EXPECT_EQ(written.substr(0, 8), "error 5\n");
   EXPECT_THAT(written.substr(8),

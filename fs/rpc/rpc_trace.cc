@@ -1,11 +1,9 @@
 #include "fs/rpc/rpc_trace.h"
 
-#include <sys/time.h>
-
+#include <algorithm>
 #include <cstdarg>
-#include <cstdio>
-#include <ctime>
 
+#include "fs/common/security_log.h"
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/rpc_server.h"
 
@@ -26,21 +24,10 @@ bool Enabled(int level) {
 }
 
 void Write(int line, const char* format, ...) {
-  timeval now;
-  GlobalDispatch::CurrentTimeMillis(&now);
-  tm local;
-  localtime_r(&now.tv_sec, &local);
-  char text[1024];  // the whole line, so that lines of several threads do not mix
-  size_t length = snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d,%04ld :%4d ",
-                           local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour,
-                           local.tm_min, local.tm_sec, now.tv_usec / 100, line);
   va_list args;
   va_start(args, format);
-  length += vsnprintf(text + length, sizeof text - length, format, args);
+  StampedLog(line, format, args);
   va_end(args);
-  length = std::min(length, sizeof text - 1);
-  text[length] = '\n';
-  fwrite(text, 1, length + 1, stderr);
 }
 
 }  // namespace kivo::fs::rpctrace

@@ -13,23 +13,26 @@
 // machine. No operation writes a key or a ticket to a log.
 #pragma once
 
-#include <sys/types.h>
-
+#include <atomic>
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "fs/common/cluster_options.h"
+#include "fs/common/ipaddr.h"
 #include "fs/common/security/data_encryption.h"
+#include "fs/common/security/key_store.h"
+#include "fs/common/security/ticket_file.h"
+#include "fs/common/security/ticket_store.h"
 
 namespace kivo::fs {
 
 class CredentialsMsg;
 class ImpersonationMsg;
-class IpAddr;
 class Key;
 class Ticket;
 class TicketAndKey;
@@ -37,12 +40,12 @@ enum ServerKeyType : int;
 
 // Whose ticket is made, and for how long. Times are seconds since the epoch.
 struct TicketTerms {
-  std::optional<std::string_view> userName;
+  std::optional<std::string_view> userName = {};
   uint32_t uid = 0;
-  std::span<const uint32_t> gids;
+  std::span<const uint32_t> gids = {};
   uint64_t expiryTime = 0;
-  uint64_t maxRenewalTimeSec = 0;        // 0: expiryTime alone limits the ticket
-  std::optional<uint64_t> creationTime;  // now, unless given
+  uint64_t maxRenewalTimeSec = 0;             // 0: expiryTime alone limits the ticket
+  std::optional<uint64_t> creationTime = {};  // now, unless given
   uint64_t lastRenewalTime = 0;
 };
 
@@ -52,11 +55,11 @@ struct TicketOptionalParams {
   bool canUserGenerateTicket = false;  // counts only for a user who can impersonate
   bool isExternal = false;             // only external users can be blacklisted
   bool isTenant = false;
-  bool isTempTicket = false;    // made for a remote user
-  std::span<const IpAddr> ips;  // the addresses that may present the ticket; empty: any
-  std::span<const uint32_t> impersonatedUids;
-  std::span<const uint32_t> impersonatedGids;
-  std::span<const uint32_t> rids;
+  bool isTempTicket = false;         // made for a remote user
+  std::span<const IpAddr> ips = {};  // the addresses that may present the ticket; empty: any
+  std::span<const uint32_t> impersonatedUids = {};
+  std::span<const uint32_t> impersonatedGids = {};
+  std::span<const uint32_t> rids = {};
   uint64_t clusterOpsMask = 0;
 };
 
@@ -75,22 +78,25 @@ class Security : public DataEncryption {
 
   // The real user and its groups, the administrative group first.
   CredentialsMsg GetCredentials() const;
-  void SetAdminGid(int gid);
+  void SetAdminGid(uint32_t gid) { adminGid_ = gid; }
 
   // ---- Options of a cluster, as the clusters file gives them (cluster_options.h)
 
   // True unless the clusters file says otherwise; false for a null name and before any clusters
   // file was read.
-  bool IsSecurityEnabled(const char* cluster) const;
-  bool IsKerberosEnabled(const char* cluster) const;
-  bool IsReplayDetectionDisabled(const char* cluster) const;
-  int GetDivaHttpsPort(const char* cluster) const;  // -1 while no clusters file was read
+  bool IsSecurityEnabled(const char* cluster) const { return options_.IsSecurityEnabled(cluster); }
+  bool IsKerberosEnabled(const char* cluster) const {
+    return options_.IsUseKerberoseEnabled(cluster);
+  }
+  bool IsReplayDetectionDisabled(const char* cluster) const {
+    return options_.IsReplayDetectionDisabled(cluster);
+  }
 
   // ---- Tickets to present to others
 
   // Copies the ticket of that kind for the cluster, together with its session key. The user's
   // ticket file is read first when it is new or has changed; while it is damaged, the ticket read
-  // before still serves. 2 when there is none, 22 for a key type that does not exist.
+  // before still serves. 2 when there is none, 22 for a kind that does not exist.
   [[nodiscard]] int GetTicketAndKeyForCluster(ServerKeyType type, const char* cluster,
                                               TicketAndKey* out);
   // The same for the ticket at a position, the newest cluster first.
@@ -101,33 +107,43 @@ class Security : public DataEncryption {
   static bool IsTicketAndKeyUsable(const TicketAndKey& ticket);
 
   [[nodiscard]] int SetTicketAndKey(ServerKeyType type, const char* cluster,
-                                    const TicketAndKey& ticket);
+                                    const TicketAndKey& ticket) {
+    return tickets_.SetTicketAndKey(type, cluster, ticket);
+  }
   // One encoded record, as a line of a ticket file carries it.
-  [[nodiscard]] int SetTicketAndKeyWithEncodedString(const char* cluster, std::string_view encoded);
-  void UseClusterTicketAsServerTicket();
+  [[nodiscard]] int SetTicketAndKeyWithEncodedString(const char* cluster,
+                                                     std::string_view encoded) {
+    return tickets_.SetTicketAndKeyWithEncodedString(cluster, encoded);
+  }
+  void UseClusterTicketAsServerTicket() { tickets_.UseClusterTicketAsServerTicket(); }
 
   // Reads a ticket file into the store.
-  [[nodiscard]] int SetTicketAndKeyFile(const std::string& path);
+  [[nodiscard]] int SetTicketAndKeyFile(const std::string& path) {
+    return TicketFile::Read(path, &tickets_);
+  }
   // The same, and makes it the ticket file of this process: it is read again when it changes.
-  [[nodiscard]] int LoadTicketFile(const std::string& path);
+  [[nodiscard]] int LoadTicketFile(const std::string& path) {
+    return ticketFile_.Load(path, &tickets_);
+  }
 
   // ---- The user's ticket file
 
   // The path that the host program names, before the first ticket is asked for. It wins over
   // KIVO_TICKETFILE_LOCATION and the default, /tmp/kivoticket_UID.
-  static void SetUserTicketPath(std::string path);
-  static std::string GetUserTicketAndKeyFileLocation();
-  // When the file changed last, in seconds; -1 while there is none.
-  time_t GetTicketUpdatedTime() const;
+  static void SetUserTicketPath(std::string path) { TicketFile::SetUserPath(std::move(path)); }
+  static std::string GetUserTicketAndKeyFileLocation() { return TicketFile::UserPath(); }
+  // When the file was written last, in seconds; -1 while there is none.
+  time_t GetTicketUpdatedTime() const { return ticketFile_.ModifiedTime(); }
 
   // ---- Tickets that others present
 
+  // An encrypted ticket tells in the clear which kind of server key opens it.
   [[nodiscard]] static int GetTicketKeyType(const void* encryptedTicket, int length,
                                             ServerKeyType* type);
   // Opens a ticket with the server key of its kind and checks it. 0: accepted. 2: no such server
   // key. 62: expired. 128: the user was blacklisted. 22: no ticket, or not from this address.
   // 5: it does not decrypt. With 62, 128 and a wrong address the ticket is filled all the same.
-  // The blacklist is that of the calling thread's RPC queue; other threads have none.
+  // The blacklist is that of the calling thread.
   [[nodiscard]] int DecryptTicket(const void* encryptedTicket, int length, Ticket* ticket,
                                   const IpAddr* clientIp = nullptr) const;
   // The same with the blacklist of the first RPC queue, from any thread. Waits for that queue.
@@ -138,31 +154,39 @@ class Security : public DataEncryption {
   // The RPC engine tells here how to run a step on the first RPC queue of the caller's instance
   // and wait for its result. Called on that queue itself, it runs the step at once.
   using RunOnRpcQueue = int (*)(const std::function<int()>& step);
-  static void SetRunOnRpcQueue(RunOnRpcQueue run);
+  static void SetRunOnRpcQueue(RunOnRpcQueue run) { runOnRpcQueue_ = run; }
 
+  // Opens the leave to act for another user that came with a request. 62: expired.
   [[nodiscard]] int DecryptImpersonationMsg(std::string_view encrypted,
                                             ImpersonationMsg* out) const;
 
-  // ---- Blacklist: only on RPC queues, each of which has its own
+  // ---- Blacklist. Each RPC queue has its own: call these on the thread that serves it.
 
   struct BlacklistedAe {
     uint32_t uid;
     uint64_t time;  // milliseconds; tickets made until then are refused
   };
-  void UpdateBlacklistedAe(std::span<const BlacklistedAe> entries, bool reinitBlacklist);
-  void RemoveBlacklistedAe(std::span<const uint32_t> uids);
-  bool IsTicketBlacklisted(const Ticket& ticket) const;
+  // A user who is listed already keeps the later time. `reinitBlacklist` drops the others.
+  static void UpdateBlacklistedAe(std::span<const BlacklistedAe> entries, bool reinitBlacklist);
+  static void RemoveBlacklistedAe(std::span<const uint32_t> uids);
+  static bool IsTicketBlacklisted(const Ticket& ticket);
 
   // ---- Server keys
 
-  [[nodiscard]] int SetKey(ServerKeyType type, const Key& key);
-  [[nodiscard]] int GetKey(ServerKeyType type, Key* key) const;  // 2 when there is none
-  // Takes the key from the key store of the site when one is configured, else from the file.
-  [[nodiscard]] int SetKeyFile(ServerKeyType type, const std::string& path);
-  [[nodiscard]] int SetKeyFileInternal(ServerKeyType type, const std::string& path);
+  [[nodiscard]] int SetKey(ServerKeyType type, const Key& key) { return keys_.SetKey(type, key); }
+  // 2 when there is none.
+  [[nodiscard]] int GetKey(ServerKeyType type, Key* key) const { return keys_.GetKey(type, key); }
+  // Takes the key from the site's HSM when it has one, else from the file.
+  [[nodiscard]] int SetKeyFile(ServerKeyType type, const std::string& path) {
+    return keys_.SetKeyFile(type, path);
+  }
+  [[nodiscard]] int SetKeyFileInternal(ServerKeyType type, const std::string& path) {
+    return keys_.SetKeyFileInternal(type, path);
+  }
 
-  // ---- Making tickets. What `out` held is lost on success and kept on failure.
+  // ---- Making tickets. On failure the output stays as it was.
 
+  // Seals the ticket with the server key of that kind from the store: 2 when there is none.
   [[nodiscard]] int GenerateTicketAndKey(ServerKeyType type, const TicketTerms& terms,
                                          const TicketOptionalParams& params,
                                          TicketAndKey* out) const;
@@ -180,15 +204,23 @@ class Security : public DataEncryption {
                                       TicketAndKey* out) const;
 
   // A key tied to a time: the digest of both.
-  [[nodiscard]] int GetTierTokenKey(const Key& base, uint64_t time, Key* out) const;
+  [[nodiscard]] static int GetTierTokenKey(const Key& base, uint64_t time, Key* out);
 
  private:
-  struct State;
-
   Security();
-  ~Security();
 
-  std::unique_ptr<State> state_;
+  static inline std::atomic<RunOnRpcQueue> runOnRpcQueue_ = nullptr;
+
+  KivoClusterOptions& options_;
+  KeyStore keys_;
+  TicketAndKeyStore tickets_;
+  TicketFile ticketFile_;
+
+  const uint32_t uid_;
+  const uint32_t egid_;
+  std::vector<uint32_t> gids_;
+  std::string username_;
+  std::atomic<uint32_t> adminGid_ = 0;
 };
 
 }  // namespace kivo::fs

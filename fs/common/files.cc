@@ -1,0 +1,49 @@
+#include "fs/common/files.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "fs/common/unique_fd.h"
+
+namespace kivo::fs {
+
+int ReadFile(const std::string& path, std::string* content, struct stat* status) {
+  UniqueFd fd(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!fd || (status && fstat(fd.get(), status) != 0)) return errno;
+  content->clear();
+  char buffer[16384];
+  for (;;) {
+    ssize_t got = read(fd.get(), buffer, sizeof buffer);
+    if (got == 0) return 0;
+    if (got > 0) {
+      content->append(buffer, got);
+    } else if (errno != EINTR) {
+      return errno;
+    }
+  }
+}
+
+int ReplaceFile(const std::string& path, std::string_view content) {
+  std::string temporary = path + "." + std::to_string(getpid());
+  unlink(temporary.c_str());  // left by an earlier process of this number
+  UniqueFd fd(open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (!fd) return errno;
+  int err = 0;
+  while (err == 0 && !content.empty()) {
+    ssize_t put = write(fd.get(), content.data(), content.size());
+    if (put >= 0) {
+      content.remove_prefix(put);
+    } else if (errno != EINTR) {
+      err = errno;
+    }
+  }
+  if (close(fd.Release()) != 0 && err == 0) err = errno;
+  if (err == 0 && rename(temporary.c_str(), path.c_str()) != 0) err = errno;
+  if (err != 0) unlink(temporary.c_str());
+  return err;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,20 @@
+// Small files, read whole and written whole.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <string>
+#include <string_view>
+
+namespace kivo::fs {
+
+// Reads the whole file. `status`, when wanted, tells of the very file that was read. Returns 0 or
+// an errno value.
+[[nodiscard]] int ReadFile(const std::string& path, std::string* content,
+                           struct stat* status = nullptr);
+
+// Puts a file in the place of another, which stays as it was unless the new one is complete. Only
+// the owner may read the new file, and no link leads it astray. Returns 0 or an errno value.
+[[nodiscard]] int ReplaceFile(const std::string& path, std::string_view content);
+
+}  // namespace kivo::fs

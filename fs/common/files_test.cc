@@ -1,0 +1,62 @@
+#include "fs/common/files.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+namespace kivo::fs {
+
+class Files : public testing::Test {
+ protected:
+  Files() { std::filesystem::create_directories(dir_); }
+  ~Files() override { std::filesystem::remove_all(dir_); }
+
+  std::string Read(const std::string& path) {
+    std::string content;
+    return ReadFile(path, &content) ? "(error)" : content;
+  }
+
+  std::string dir_ = testing::TempDir() + "files_test." + std::to_string(getpid());
+  std::string path_ = dir_ + "/file";
+};
+
+TEST_F(Files, ReplacedWholeForTheOwnerOnly) {
+  std::string large(100000, 'x');
+  ASSERT_EQ(ReplaceFile(path_, "old"), 0);
+  ASSERT_EQ(ReplaceFile(path_, large), 0);
+  struct stat status;
+  std::string content;
+  ASSERT_EQ(ReadFile(path_, &content, &status), 0);
+  EXPECT_EQ(content, large);
+  EXPECT_EQ(status.st_mode & 0777, 0600u);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir_), {}), 1);
+}
+
+TEST_F(Files, ReplacingNeverWritesThroughALink) {
+  std::string victim = dir_ + "/victim";
+  std::string temporary = path_ + "." + std::to_string(getpid());
+  ASSERT_EQ(ReplaceFile(victim, "precious"), 0);
+  std::filesystem::create_symlink(victim, temporary);
+  std::filesystem::create_symlink(victim, path_);
+  ASSERT_EQ(ReplaceFile(path_, "new"), 0);
+  EXPECT_EQ(Read(victim), "precious");
+  EXPECT_EQ(Read(path_), "new");
+  EXPECT_FALSE(std::filesystem::is_symlink(path_));
+}
+
+TEST_F(Files, FailuresKeepTheOldFile) {
+  EXPECT_EQ(ReplaceFile("/dev/full/x", "new"), ENOTDIR);
+  EXPECT_EQ(ReplaceFile(dir_ + "/none/file", "new"), ENOENT);
+  std::string content;
+  EXPECT_EQ(ReadFile(path_, &content), ENOENT);
+  EXPECT_EQ(ReadFile(dir_, &content), EISDIR);
+
+  // A directory in the file's place: the rename fails, and nothing is left behind.
+  std::filesystem::create_directories(path_ + "/inside");
+  EXPECT_NE(ReplaceFile(path_, "new"), 0);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir_), {}), 1);
+}
+
+}  // namespace kivo::fs
