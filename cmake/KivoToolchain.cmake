@@ -19,7 +19,8 @@ endif()
 
 add_compile_options(-fPIC -fno-omit-frame-pointer)
 if(KIVO_SANITIZE)
-  add_compile_options(-fsanitize=${KIVO_SANITIZE} -fno-sanitize-recover=all)
+  # The checks confuse the compiler's own search for uninitialized values.
+  add_compile_options(-fsanitize=${KIVO_SANITIZE} -fno-sanitize-recover=all -Wno-maybe-uninitialized)
   add_link_options(-fsanitize=${KIVO_SANITIZE})
 endif()
 

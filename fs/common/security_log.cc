@@ -5,8 +5,9 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <string_view>
+
+#include "fs/common/local_time.h"
 
 namespace kivo::fs {
 namespace {
@@ -36,12 +37,8 @@ void SecurityLog(int level, const char* format, ...) {
 void StampedLog(int statement, const char* format, va_list args) {
   timeval now;
   gettimeofday(&now, nullptr);
-  tm local;
-  localtime_r(&now.tv_sec, &local);
   char text[1024];  // the whole line, so that lines of several threads do not mix
-  size_t length = snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d,%04ld :%4d ",
-                           local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour,
-                           local.tm_min, local.tm_sec, now.tv_usec / 100, statement);
+  size_t length = snprintf(text, sizeof text, "%s :%4d ", LogTime(now), statement);
   length += vsnprintf(text + length, sizeof text - length, format, args);
   length = std::min(length, sizeof text - 1);
   text[length] = '\n';

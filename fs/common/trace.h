@@ -4,50 +4,54 @@
 //
 // A trace point names a module, a level and a printf format with its arguments: integers,
 // pointers and strings. Below the module's level it costs one branch, and its arguments are
-// not evaluated. Never trace a key, a ticket, a token or user data.
+// not evaluated. The format must be a literal: a record keeps its address. Never trace a key, a
+// ticket, a token or user data.
 #pragma once
 
+#include <atomic>
+#include <cstddef>
 #include <cstdint>
-#include <cstdio>
+
+#include "fs/common/string_ref.h"
+#include "fs/common/trace_modules.h"
 
 namespace kivo::fs {
 
 enum class TraceLevel : uint8_t { Fatal, Err, Warn, Info, Debug, Total };
 
-enum class Module : uint8_t {
-  Global, RPC, MessageQueue, CacheMgr, IO, IOMgr, Transaction, Log, Cleaner, Allocator, BTreeMgr,
-  BTree, BTreeDelete, BTreeOwnership, KivServerFile, KivServerDir, YormReadAhead, Container,
-  ConAlloc, Snapshot, Util, DIVAHA, Replication, PunchHole, KvStore, Truncate, Orphanage,
-  FileServer, Heartbeat, Defer, ServerCommand, Write, DB, DBRpc, DBFilters, HighLatency, DBLocks,
-  DBMemIndex, DBPermission, DBRepl, AceCache, XAttr, Skarel, SkarelLG, LogStream, FileAccess,
-  FSProfile, Resync, SnapIdCache, PolicyServerHA, DivaS3ServerHA, PolicyCache, S3Server, NFSD,
-  NFSDProfile, Cidcache, Client, Fidcache, Fidmap, Inode, JniCommon, Shmem, Table, FSCommon,
-  LibHdfsApi, LibHdfsApiSupport, LibHdfsFCClusterConf, FSCK, FsckInf, Hoststats, Tabletcache,
-  Replicator, BulkLoadClient, ApiCommon, LibHbaseApi, JniGateway, ReadAhead, StreamsClient,
-  StreamsProducer, StreamsListener, FuseAPI, UidCache, Fuse, Audit, Fusell, FuseOps,
-  FuseOpsAsync, FuseCommonAsync, FuseSupportAsync, FuseMonitor, FuseIno, FuseMain, ProfileRpc,
-  NFSExport, NFSHandle, UniqCache, DirentCache, AuditStreams, Volcache, Pathcache, TableMetrics,
-  VcdidMapMgr, VcdIO, TirnGateway, EC, TTokenCache, FCDirentCache, Kafka, Policycache,
-  DBPolicyManager, TirnGatewayStm, KVTable, RDMA, TirnGatewayFcr, Brask, StreamMetrics,
-  TirnGatewayIEC, Total
-};
+#define KIVO_TRACE_MODULE(name, level, printer) name,
+enum class Module : uint8_t { KIVO_TRACE_MODULES(KIVO_TRACE_MODULE) Total };
+#undef KIVO_TRACE_MODULE
 
 // The kernel's id of the calling thread, asked for once per thread.
 int64_t GetMyThreadId();
 
+// Writes the bytes into `dst` as text for a trace line, always terminated and at most `dstLen`
+// long: what does not print becomes \x and two digits, and no bytes at all read "(nil)". Returns
+// `dst`.
+char* DumpPrintableString(StringRef src, char* dst, size_t dstLen);
+
 namespace trace {
 
-bool Enabled(Module module, TraceLevel level);
-[[gnu::format(printf, 5, 6)]] void Write(Module module, TraceLevel level, const char* file,
-                                         int line, const char* format, ...);
+// The current level of every module. A record is kept up to its module's level.
+extern std::atomic<uint8_t> g_levels[static_cast<size_t>(Module::Total)];
+
+inline bool Enabled(Module module, TraceLevel level) {
+  return static_cast<uint8_t>(level) <=
+         g_levels[static_cast<size_t>(module)].load(std::memory_order_relaxed);
+}
+
+[[gnu::format(printf, 5, 6), gnu::cold]] void Write(Module module, TraceLevel level,
+                                                    const char* file, int line, const char* format,
+                                                    ...);
 
 }  // namespace trace
 }  // namespace kivo::fs
 
-#define KTRACE(module, level, ...)                                                           \
-  do {                                                                                       \
-    if (::kivo::fs::trace::Enabled(::kivo::fs::Module::module,                               \
-                                   ::kivo::fs::TraceLevel::level)) [[unlikely]]              \
-      ::kivo::fs::trace::Write(::kivo::fs::Module::module, ::kivo::fs::TraceLevel::level,    \
-                               __FILE__, __LINE__, __VA_ARGS__);                             \
+#define KTRACE(module, level, ...)                                                             \
+  do {                                                                                         \
+    if (::kivo::fs::trace::Enabled(::kivo::fs::Module::module, ::kivo::fs::TraceLevel::level)) \
+        [[unlikely]]                                                                           \
+      ::kivo::fs::trace::Write(::kivo::fs::Module::module, ::kivo::fs::TraceLevel::level,      \
+                               __FILE__, __LINE__, __VA_ARGS__);                               \
   } while (false)

@@ -1,0 +1,50 @@
+// A log file that is renamed when it has reached its size, and keeps a few older ones beside it.
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace kivo::fs {
+
+// The file P goes on as P.1, P.1 as P.2, and so on up to the number kept. Only the owner can read
+// them. Without a file, or when one can no longer be made, the text goes to standard error. One
+// thread at a time.
+class RotatingFile {
+ public:
+  // Appends to the file from now on. All files together hold up to `totalMiB`. Returns 0, or EINVAL
+  // after telling why on standard error.
+  [[nodiscard]] int Open(const std::string& path, uint32_t totalMiB);
+
+  // Writes to a stream of the caller's from now on.
+  void SetStream(FILE* stream);
+
+  // Begins a new file if this one is full. Returns whether it did.
+  bool RotateIfFull();
+
+  void Write(std::string_view text);
+  void Flush() { fflush(stream()); }
+
+  uint32_t maxFiles() const { return maxFiles_; }
+  uint32_t maxMiBPerFile() const { return maxMiBPerFile_; }
+
+ private:
+  struct Close {
+    void operator()(FILE* file) const { fclose(file); }
+  };
+
+  FILE* stream() const { return file_ ? file_.get() : stream_ ? stream_ : stderr; }
+  bool OpenFile();
+  bool Rotate();
+
+  std::string path_;
+  std::unique_ptr<FILE, Close> file_;
+  FILE* stream_ = nullptr;
+  uint32_t maxFiles_ = 0;
+  uint32_t maxMiBPerFile_ = 0;
+  size_t unchecked_ = 0;  // bytes written since the size was last looked at
+};
+
+}  // namespace kivo::fs

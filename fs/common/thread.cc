@@ -1,0 +1,33 @@
+#include "fs/common/thread.h"
+
+#include <pthread.h>
+#include <signal.h>
+
+#include <string>
+#include <system_error>
+
+namespace kivo::fs {
+
+int StartThread(const char* name, std::function<void()> body, std::thread* thread) {
+  sigset_t all, before;
+  sigfillset(&all);
+  pthread_sigmask(SIG_SETMASK, &all, &before);
+  int err = 0;
+  try {
+    std::thread started([name = std::string(name).substr(0, 15), body = std::move(body)] {
+      pthread_setname_np(pthread_self(), name.c_str());
+      body();
+    });
+    if (thread) {
+      *thread = std::move(started);
+    } else {
+      started.detach();
+    }
+  } catch (const std::system_error& e) {
+    err = e.code().value();
+  }
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  return err;
+}
+
+}  // namespace kivo::fs
