@@ -19,6 +19,7 @@
 
 #include <sys/uio.h>
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -74,8 +75,37 @@ struct RpcCallOptions {
   uint32_t timeoutSeconds = 0;
 };
 
+// How the RPC layer starts.
+struct RpcStartOptions {
+  const char* processName = nullptr;  // names the threads; null: what the calling thread is named
+  const char* clusterName = nullptr;  // the process's own cluster, null when it has none
+  uint16_t port = 0;                  // to listen on, 0 for any
+  bool isClient = false;              // connections leave from a port that the module keeps
+  bool populateHostNames = false;     // look up the names of the host's addresses
+  uint64_t myHostId = 0;              // names the process to its peers, 0 lets one be made
+
+  // Programs that this process serves on threads of its own, see ExportProgram.
+  int numThreads = 0;                   // started to run them
+  std::vector<uint32_t> programs = {};  // whose calls only FetchNewCall gives out
+};
+
 class RpcThr {
  public:
+  // ---- Start-up. Modules run until the process ends.
+
+  // Starts the modules 0 to numRpcThreads - 1, four at most; those that run already stay as they
+  // are. Returns the port of module 0, or a negative error.
+  static int Initialize(const RpcStartOptions& options, int numRpcThreads);
+  // The same for one module.
+  static int InitializeModule(const RpcStartOptions& options, int serverIdx);
+
+  static inline std::atomic<int> numRpcThrServers_ = 0;  // modules that run
+
+  // This host's usable addresses; none before the start.
+  static std::vector<IpAddr> GetLocalIpAddresses();
+
+  // ---- Calls
+
   // Waits for the end of the call and returns its result.
   [[nodiscard]] static int SendRequest(RpcBinding* binding, uint16_t programId,
                                        uint16_t procedureId,
@@ -89,6 +119,13 @@ class RpcThr {
                           const google::protobuf::MessageLite* request,
                           google::protobuf::MessageLite* response, CallbackFunc done, void* arg,
                           const RpcCallOptions& options = {});
+
+  // ---- Serving on other threads than the RPC threads, which must not block
+
+  // Serves the program on the module's dispatch threads.
+  static void ExportProgram(RpcProgram* prog, int serverIdx = 0);
+  // Waits for the next call of the programs that the module serves so.
+  static RpcCallContext* FetchNewCall(int serverIdx);
 
   // Runs a step on the RPC thread of a module and waits for its result. On that thread itself the
   // step runs at once.
