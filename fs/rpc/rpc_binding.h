@@ -19,6 +19,7 @@ class Key;
 class RpcBindingRequest;
 class RpcCallContext;
 class RpcWorkArea;
+struct BlacklistedAe;  // security.h
 
 // One peer: a server that this process calls, or a client that called it, with up to 16 addresses
 // and a connection to each. Connections open with the first call, and again after they failed.
@@ -100,6 +101,11 @@ class RpcBinding {
   // ---- Closing. Calls under way end with ECONNRESET; the next call connects again.
 
   void CloseBinding(CallbackFunc done, void* arg, RpcWorkArea* wa);
+
+  // Puts users on the blacklist of every running module, after emptying it when `reinit` is set,
+  // and closes the connections that they opened. Returns at once.
+  static void BlacklistUsersAndCloseConnections(std::span<const BlacklistedAe> users, bool reinit);
+  static void RemoveFromBlacklist(std::span<const uint32_t> uids);
 
  private:
   std::atomic<uint16_t> cookie_ = 0;

@@ -63,6 +63,12 @@ struct TicketOptionalParams {
   uint64_t clusterOpsMask = 0;
 };
 
+// A user whose tickets are refused when they were made until then.
+struct BlacklistedAe {
+  uint32_t uid;
+  uint64_t time;  // milliseconds since the epoch
+};
+
 class Security : public DataEncryption {
  public:
   static constexpr uint64_t MAX_EXPIRY_TIME = 922337203685477;  // never, for server tickets
@@ -162,10 +168,6 @@ class Security : public DataEncryption {
 
   // ---- Blacklist. Each RPC queue has its own: call these on the thread that serves it.
 
-  struct BlacklistedAe {
-    uint32_t uid;
-    uint64_t time;  // milliseconds; tickets made until then are refused
-  };
   // A user who is listed already keeps the later time. `reinitBlacklist` drops the others.
   static void UpdateBlacklistedAe(std::span<const BlacklistedAe> entries, bool reinitBlacklist);
   static void RemoveBlacklistedAe(std::span<const uint32_t> uids);
