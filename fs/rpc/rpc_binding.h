@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <string>
 
@@ -16,6 +15,7 @@
 namespace kivo::fs {
 
 class Key;
+class RpcBindingInstance;
 class RpcBindingRequest;
 class RpcCallContext;
 class RpcWorkArea;
@@ -60,16 +60,16 @@ class RpcBinding {
   // The lowest IPv4 address at the first time of asking, or 0: with the port it names the node.
   uint32_t LowestPeerIp() const;
 
-  uint16_t port() const;
-  uint64_t peerId() const;  // the server's id, 0 when it has none
-  uint32_t flags() const;
+  uint16_t port() const { return port_; }
+  uint64_t peerId() const { return peerId_; }  // the server's id, 0 when it has none
+  uint32_t flags() const { return flags_.load(std::memory_order_relaxed); }
   int moduleIdx() const;
-  bool secure() const;
+  bool secure() const { return secure_; }
   // Whether the peer runs on this host, reached at an address of the host itself.
-  bool IsPeerOnSameHost() const;
+  bool IsPeerOnSameHost() const { return peerLocal_ && !(flags() & 2); }
 
-  // The key that this process shares with the peer; null until they have authenticated.
-  std::shared_ptr<const Key> GetSessionKey() const;
+  // The key that this process shares with the peer; empty until they have authenticated.
+  Key GetSessionKey() const;
 
   // A number that the binding's user may keep here. The container location cache does.
   uint16_t cookie() const { return cookie_.load(std::memory_order_relaxed); }
@@ -108,6 +108,30 @@ class RpcBinding {
   static void RemoveFromBlacklist(std::span<const uint32_t> uids);
 
  private:
+  friend class RpcThr;
+
+  void StartCall(uint16_t programId, uint16_t procedureId,
+                 const google::protobuf::MessageLite* request,
+                 google::protobuf::MessageLite* response, CallbackFunc done, void* arg,
+                 uint32_t doneQueue, RpcWorkArea* wa, const RpcCallOptions& options);
+  void Answer(RpcCallContext* context, uint16_t programId, uint16_t procedureId,
+              CallbackFunc replySent, void* arg, RpcWorkArea* wa);
+
+ protected:
+  // The engine makes bindings, as RpcPeer.
+  explicit RpcBinding(RpcBindingInstance* module) : module_(*module) {}
+  ~RpcBinding() = default;
+  RpcBinding(const RpcBinding&) = delete;
+  RpcBinding& operator=(const RpcBinding&) = delete;
+
+  // Who it is: set before anyone sees the binding.
+  RpcBindingInstance& module_;
+  uint64_t peerId_ = 0;
+  uint16_t port_ = 0;
+  bool secure_ = false;
+  bool peerLocal_ = false;
+
+  std::atomic<uint32_t> flags_ = 0;
   std::atomic<uint16_t> cookie_ = 0;
 };
 

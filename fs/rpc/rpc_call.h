@@ -38,6 +38,7 @@ class IpAddr;
 class RpcBinding;
 class RpcCallContext;
 class RpcProgram;
+class RpcWorkArea;
 
 // Added to a procedure number: the call waits for its reply without end.
 inline constexpr uint16_t kRpcNeverTimesOut = 0x8000;
@@ -55,10 +56,10 @@ using JavaEnvAllocCallback = void (*)(int length, const uint8_t* bytes, void* ar
 struct RpcCallOptions {
   // Bulk data that follows the request. Without a request message, a single vector is the
   // serialized request itself.
-  std::span<const iovec> requestData;
+  std::span<const iovec> requestData = {};
 
   // Where the reply's bulk data goes. With iovSetup, the buffers come from there instead.
-  std::span<const iovec> replyData;
+  std::span<const iovec> replyData = {};
   RpcIovSetupCallback iovSetup = nullptr;
   void* iovSetupArg = nullptr;
 
@@ -130,6 +131,10 @@ class RpcThr {
   // Runs a step on the RPC thread of a module and waits for its result. On that thread itself the
   // step runs at once.
   static int RunOnModule(int module, const std::function<int()>& step);
+
+ private:
+  friend class RpcBindingInstance;
+  static void WakeCallers(RpcWorkArea* first);
 };
 
 }  // namespace kivo::fs

@@ -3,26 +3,32 @@
 
 #include <cstdint>
 #include <memory>
-#include <span>
+#include <string_view>
+#include <vector>
 
 #include "fs/common/ipaddr.h"
 #include "fs/rpc/dispatch.h"
+#include "fs/rpc/intrusive_list.h"
 
 namespace kivo::fs {
 
 class CredentialsMsg;
+class RpcConnection;
+class RpcHeader;
+class RpcPeer;
 class RpcProgram;
+class RpcWorkArea;
 class Ticket;
 enum ServerKeyType : int;
 
 // What a program gets with each call, and names it by when it answers (RpcBinding::SendReply or
 // RejectCall), which ends the context. Until then any one thread at a time may read it.
-class RpcCallContext {
+class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<struct ActiveRpc> {
  public:
   RpcProgram* program() const { return program_; }
   uint16_t getProcedureId() const { return procedureId_; }
-  std::span<const uint8_t> message() const { return message_; }  // the request, in the clear
-  uint64_t arrTime() const { return arrTime_; }                  // milliseconds since the epoch
+  std::string_view message() const { return message_; }  // the request, in the clear
+  uint64_t arrTime() const { return arrTime_; }          // milliseconds since the epoch
 
   // ---- Who calls. On a secure binding the ticket that authenticated the peer answers these.
 
@@ -40,19 +46,53 @@ class RpcCallContext {
   const IpAddr& natIp() const { return natIp_; }
 
  private:
+  friend class RpcBinding;
+  friend class RpcBindingInstance;
+  friend class RpcConnection;
+  friend class RpcPeer;
+
+  // The numbers are those of the admin program's listing.
+  enum States : uint8_t {
+    HaveRequest = 10,         // without bulk data, or with all of it at hand
+    WaitingForDataRead = 12,  // bulk data waits on the connection
+    ReadingData = 15,
+  };
+
+  // Writes into the header of the answer what the caller knows its call by.
+  void FillHeader(RpcHeader* header) const;
+
+  RpcPeer* binding_ = nullptr;
   RpcProgram* program_ = nullptr;
-  std::span<const uint8_t> message_;
-  std::shared_ptr<const Ticket> ticket_;
+  uint16_t procedureId_ = 0;
+  std::vector<uint8_t> bytes_;  // the request, and bulk data that came along with it
+  std::string_view message_;
+  States state_ = HaveRequest;
+  uint32_t dataLen_ = 0;  // bulk data behind the request
   uint64_t arrTime_ = 0;
+
+  std::shared_ptr<const Ticket> ticket_;
   IpAddr peerIp_;
   IpAddr natIp_;
   uint16_t peerPort_ = 0;
-  uint16_t procedureId_ = 0;
   ServerKeyType keyType_{};
   bool isSecure_ = false;
-  bool allowImpersonation_ = false;
+  bool allowImpersonation_ = true;
   bool impersonationScoped_ = false;
   bool isTenantUser_ = false;
+
+  // For the answer.
+  RpcConnection* conn_ = nullptr;   // null once it has closed
+  RpcWorkArea* localWA_ = nullptr;  // the call's own record, when the caller is this process
+  uint32_t callId_ = 0;
+  uint32_t connId_ = 0;
+  uint64_t sequenceNo_ = 0;
+  uint32_t peerEpoch_ = 0;
+  uint32_t capabilities_ = 0;
+  bool doNotTimeout_ = false;
+  bool isAuthRequest_ = false;
+  bool knowsSessionKey_ = false;
+
+  GlobalDispatchWA globalWA_;
 };
 
 }  // namespace kivo::fs

@@ -1,24 +1,76 @@
-// The record of one call while it runs.
+// The record of one call, or of one reply, while it is under way.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
+#include <span>
 
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/intrusive_list.h"
-#include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_call.h"
 
 namespace kivo::fs {
 
+class RpcConnection;
+class RpcPeer;
+
 // Whoever starts a call on a dispatcher queue brings the record, usually inside a work area of his
-// own, and keeps it untouched until the call's callback has started; then it can serve the next
-// call. So starting a call allocates nothing. Code outside the RPC engine only stores it.
-class RpcWorkArea {
+// own, and leaves it alone until the callback has started; then it can serve the next call. So
+// starting a call allocates nothing.
+//
+// Code outside the RPC engine only stores it. In the engine it belongs to the module's thread.
+class RpcWorkArea : public ListNode<struct InRpcQueue>, public ListNode<struct OnRpcTimer> {
  public:
-  RpcWorkArea() = default;
-  RpcWorkArea(const RpcWorkArea&) = delete;
-  RpcWorkArea& operator=(const RpcWorkArea&) = delete;
+  enum State : uint8_t {
+    Invalid,
+    WaitingToXmit,    // on the queue of its binding or connection
+    Xmitting,         // its frame is not sent to the last byte
+    WaitingForReply,  // the binding's call table has it
+    InDataRead,       // bulk data arrives in its buffers
+    InDispatch,       // over; its owner is about to be told
+  };
+
+  void LeaveQueue() { ListNode<InRpcQueue>::Unlink(); }
+  void LeaveTimer() { ListNode<OnRpcTimer>::Unlink(); }
+
+  // What its owner asked for.
+  RpcPeer* callBinding;
+  uint16_t programId;
+  uint16_t procedureId;
+  bool isReply_ = false;
+  const google::protobuf::MessageLite* message;  // the request, or the reply that is sent
+  google::protobuf::MessageLite* replyMsg;       // what the reply to a request is parsed into
+  RpcCallOptions options;
+  std::span<const uint8_t> serializedMsg;  // a reply that came serialized
+  RpcCallContext* context;                 // the call that is answered, or whose data is read
+
+  // How he learns of the end. Without a callback a thread waits for it.
+  CallbackFunc doneCB_;
+  void* cbarg_;
+  uint16_t srcCpuQid_;  // where the callback runs
+  int err;
+  std::atomic<uint32_t> over_ = 0;
+  RpcWorkArea* wakeNext_;  // the thread that this one wakes first of all
+
+  // On its way.
+  GlobalDispatchWA globalWA;  // posts the record to a queue
+  State state_ = Invalid;
+  bool isAuthRequest_ = false;
+  bool doNotTimeout_;
+  bool encryptMsg_;        // the frame is sealed: only on secure bindings
+  bool responseReceived_;  // the reply overtook the end of its request: err is the result
+  uint32_t callId = 0;     // on its binding; 0 for what is no request
+  uint32_t connId;         // of its connection, while the frame was written
+  uint64_t seqNo;          // of the frame on its connection
+  uint64_t sentAt_;        // where the frame ends in the connection's stream
+  uint64_t timeoutEra_;    // the tick of the call timer that ends the call
+  RpcConnection* conn;     // carries it
+  RpcWorkArea* callNext_;  // in the call table
 };
+
+// Gives the reply's message to the caller of the record and learns where he wants its bulk data.
+// False when he does not want any; wa->err then tells whether the message failed to parse.
+bool TakeReply(RpcWorkArea* wa, std::span<const uint8_t> message, size_t dataLength,
+               bool rdmaPayload, std::span<const iovec>* buffers);
 
 }  // namespace kivo::fs

@@ -1,0 +1,204 @@
+// Tickets and keys of a binding, and the handshake in which two processes agree on them.
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/common/errors.h"
+#include "fs/common/security/security.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_connection.h"
+#include "fs/rpc/rpc_peer.h"
+#include "fs/rpc/rpc_server.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/rpcheader.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr uint64_t kKeyLifetime = 33000;  // ticks of the call timer: 3300 s
+
+// A longer key is the greater one.
+bool Greater(const std::string& a, const std::string& b) {
+  return a.size() != b.size() ? a.size() > b.size() : a > b;
+}
+
+}  // namespace
+
+// ---- Who the peer is
+
+bool RpcPeer::MayShare(const Ticket* ticket) const {
+  if (!anon_) return false;
+  return !ticketObtained_ ||
+         (ticket && ticket->usercreds().uid() == ticketObtained_->usercreds().uid());
+}
+
+// ---- Which key a frame is sealed with
+
+bool RpcPeer::FetchTicket() {
+  std::string cluster;
+  ServerKeyType type;
+  {
+    std::lock_guard lock(module_.wkBindingMtx);
+    cluster = clusterName_;
+    type = keyType_;
+  }
+  auto ticket = std::make_shared<TicketAndKey>();
+  if (cluster.empty() || Security::GetSecurityInstance()->GetTicketAndKeyForCluster(
+                             type, cluster.c_str(), ticket.get())) {
+    return false;
+  }
+  ticketAndKeyToUse_ = std::move(ticket);
+  return true;
+}
+
+int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
+                       RpcHeader* header) {
+  if (int err = OfferNextSessionKey(header)) return err;
+  if (wa.isReply_) return ChooseReplyKey(*wa.context, with);
+
+  // A renewed ticket may be there by now.
+  auto usable = [this] {
+    return ticketAndKeyToUse_ && Security::IsTicketAndKeyUsable(*ticketAndKeyToUse_);
+  };
+  if (!usable() && (!FetchTicket() || !usable())) {
+    return ticketAndKeyToUse_ ? EKEYEXPIRED : kErrNoTicket;
+  }
+  if (wa.isAuthRequest_ || firstRequest || sessionKey_.empty()) {
+    with->key = ticketAndKeyToUse_->userkey();
+    with->ticket = ticketAndKeyToUse_->encryptedticket();
+    if (!sessionKey_.empty()) header->mutable_sessionkey()->set_key(sessionKey_);
+  } else {
+    with->key = AsKey(sessionKey_);
+  }
+  return 0;
+}
+
+int RpcPeer::ChooseReplyKey(const RpcCallContext& call, FrameKey* with) const {
+  if (call.isAuthRequest_ && call.ticket_) {
+    with->key = call.ticket_->userkey();
+  } else if (!sessionKey_.empty()) {
+    with->key = AsKey(sessionKey_);
+  } else if (ticketAndKeyToUse_ && !call.knowsSessionKey_) {
+    with->key = ticketAndKeyToUse_->userkey();
+  } else {
+    RPC_TRACE(1, "Null key: Dropping reply (to be sent), seqno %lu", call.sequenceNo_);
+    return ESTALE;
+  }
+  return 0;
+}
+
+// ---- Changing the session key
+
+int RpcPeer::OfferNextSessionKey(RpcHeader* header) {
+  if (!sessionKeyServer_ || renewalEra_ > module_.era() || connectState_ != Connected) return 0;
+  if (ticketObtained_ && Security::IsTicketExpired(*ticketObtained_)) return ETIME;
+  if (nextSessionKey_.empty()) {
+    Key key;
+    if (int err = Security::GenerateRandomKey(&key)) return err;
+    nextSessionKey_ = key.key();
+  }
+  header->mutable_nextsessionkey()->set_key(nextSessionKey_);
+  header->set_keynum(keyNum_);
+  return 0;
+}
+
+void RpcPeer::TakeNextSessionKey(const RpcHeader& header) {
+  const std::string& offered = header.nextsessionkey().key();
+  if (offered.empty() || !header.has_keynum() || header.keynum() < keyNum_) return;
+  // When both sides offer one, the smaller one wins on both.
+  if (!nextSessionKey_.empty() && !Greater(nextSessionKey_, offered)) return;
+  RPC_TRACE(3, "Got new session key, changing session key for %s", GetPeerSockAddr().c_str());
+  nextSessionKey_ = offered;
+  ChangeSessionKey();
+}
+
+void RpcPeer::ChangeSessionKey() {
+  prevSessionKey_ = sessionKey_;
+  SetSessionKey(std::exchange(nextSessionKey_, {}));
+  keyNum_++;
+}
+
+void RpcPeer::SetSessionKey(std::string key) {
+  std::lock_guard lock(module_.wkBindingMtx);
+  sessionKey_ = std::move(key);
+  renewalEra_ = module_.era() + kKeyLifetime;
+}
+
+std::array<const std::string*, 2> RpcPeer::FrameKeys() const {
+  static const std::string none;
+  const std::string* current = &sessionKey_;
+  if (sessionKey_.empty())
+    current = ticketAndKeyToUse_ ? &ticketAndKeyToUse_->userkey().key() : &none;
+  return {current, nextSessionKey_.empty() ? &prevSessionKey_ : &nextSessionKey_};
+}
+
+bool RpcPeer::IsSessionKey(const std::string& key) const {
+  return !key.empty() && (key == sessionKey_ || key == prevSessionKey_);
+}
+
+// ---- The handshake
+
+struct RpcPeer::AuthenticationWA {
+  RpcPeer* peer;
+  uint32_t epoch;
+  AuthenticationReq request = {};
+  AuthenticationResp response = {};
+  RpcWorkArea rpcWA = {};
+};
+
+void RpcPeer::StartAuthentication(RpcConnection* conn) {
+  auto* auth = new AuthenticationWA{.peer = this, .epoch = epoch_};
+  auth->request.set_challenge(Security::GenerateRandomNumber());
+  auth->request.set_exchangeid(module_.server().hostId_);
+  RpcWorkArea& wa = auth->rpcWA;
+  wa.callBinding = this;
+  wa.isAuthRequest_ = wa.encryptMsg_ = true;
+  wa.responseReceived_ = wa.doNotTimeout_ = false;
+  wa.programId = SecureServerProgramId;
+  wa.procedureId = ChallengeResponseProc;
+  wa.message = &auth->request;
+  wa.replyMsg = &auth->response;
+  wa.callId = ++nextCallId_;
+  wa.cbarg_ = auth;
+  wa.srcCpuQid_ = module_.queue();
+  wa.doneCB_ = [](void* arg, int err) {
+    std::unique_ptr<AuthenticationWA> auth(static_cast<AuthenticationWA*>(arg));
+    if (auth->peer->epoch_ == auth->epoch) auth->peer->ConnectionAuthenticated(*auth, err);
+  };
+  module_.RememberWA(&wa, timeoutSeconds_ * uint64_t{1000});
+  conn->Queue(&wa);
+}
+
+void RpcPeer::ConnectionAuthenticated(const AuthenticationWA& auth, int err) {
+  if (connectState_ != Authenticating) return;
+  const AuthenticationResp& response = auth.response;
+  if (!err) err = response.has_status() ? response.status() : EINVAL;
+  if (!err && !(response.has_challengeresponse() && response.has_sessionkey())) err = EINVAL;
+  if (!err && response.challengeresponse() != auth.request.challenge() + 1) err = EACCES;
+  if (err) {
+    RPC_TRACE(1, "Authentication to %s failed with %d", GetPeerSockAddr().c_str(), err);
+    // Those that have yet to connect may fare better.
+    for (size_t i = connections_.size(); i-- > 0;) {
+      if (connections_[i]->connectState_ == Authenticating) connections_[i]->CloseConnection(err);
+    }
+    return;
+  }
+  const std::string& key = response.sessionkey().key();
+  if (sessionKey_.empty() || Greater(sessionKey_, key)) {
+    prevSessionKey_ = sessionKey_;
+    SetSessionKey(key);
+  }
+  sessionKeyServer_ = !response.has_exchangeresponse() || response.exchangeresponse();
+  MarkAuthenticated();
+}
+
+void RpcPeer::MarkAuthenticated() {
+  RPC_TRACE(5, "Authentication complete for %s", GetPeerSockAddr().c_str());
+  for (const auto& conn : connections_) {
+    if (conn->connectState_ == Authenticating) conn->connectState_ = Connected;
+  }
+  SetConnected();
+}
+
+}  // namespace kivo::fs

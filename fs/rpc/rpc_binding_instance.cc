@@ -1,0 +1,187 @@
+#include "fs/rpc/rpc_binding_instance.h"
+
+#include <sys/time.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/rpc/rpc_call.h"
+#include "fs/rpc/rpc_connect.h"
+#include "fs/rpc/rpc_connection.h"
+#include "fs/rpc/rpc_program.h"
+#include "fs/rpc/rpc_server.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/rpcheader.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+std::atomic<RpcBindingInstance*> g_instances[kMaxInstances][MAX_RPC_THREADS_PER_INSTANCE];
+
+// Where a queue's callbacks run when this thread has something to tell. Flushers serve no queue
+// though they are bound to one, and no more do threads that are bound to none.
+bool RunsHere(uint32_t queue) {
+  return queue == 0 || queue == GlobalDispatch::GetMyQid() ||
+         (queue >= GlobalDispatch::CpuQ_DBFlush1 && queue <= GlobalDispatch::CpuQ_DBFlushMax);
+}
+
+}  // namespace
+
+void OpenConnections(RpcServer* server) {
+  g_instances[server->iid_][server->moduleIdx_].store(new RpcBindingInstance(server),
+                                                      std::memory_order_release);
+}
+
+void AcceptNewConnection(RpcServer* server, UniqueFd socket, uint16_t srcPort) {
+  RpcBindingInstance::Get(server->moduleIdx_)->Accept(std::move(socket), srcPort);
+}
+
+RpcBindingInstance* RpcBindingInstance::Get(int module) {
+  if (module < 0 || module >= MAX_RPC_THREADS_PER_INSTANCE) return nullptr;
+  return g_instances[MyCpuQueue().instance][module].load(std::memory_order_acquire);
+}
+
+RpcBindingInstance::RpcBindingInstance(RpcServer* server)
+    : server_(*server),
+      queue_(GlobalDispatch::GetRPCQid(server->moduleIdx_)),
+      received_(std::make_unique<RpcHeader>()) {
+  timeval now;
+  gettimeofday(&now, nullptr);
+  lastEpoch_ = now.tv_sec * 100 + now.tv_usec;  // other ones than this process had before
+  StartCallTimer();
+}
+
+// ---- Calls
+
+void RpcBindingInstance::Complete(RpcWorkArea* wa, int err) {
+  wa->LeaveQueue();
+  wa->LeaveTimer();
+  wa->err = err;
+  wa->state_ = RpcWorkArea::InDispatch;
+  if (wa->isReply_ && wa->context) FreeContext(std::exchange(wa->context, nullptr));
+  if (finished_.empty()) {
+    auto run = [](void* self, int) { static_cast<RpcBindingInstance*>(self)->RunFinished(); };
+    GlobalDispatch::Execute(run, this, 0, &finishedWA_);
+  }
+  finished_.push_back(wa);
+}
+
+void RpcBindingInstance::RunFinished() {
+  List<RpcWorkArea, InRpcQueue> finished;
+  finished.append(finished_);
+  RpcWorkArea* waiting = nullptr;
+  while (RpcWorkArea* wa = finished.pop_front()) {
+    wa->state_ = RpcWorkArea::Invalid;
+    if (!wa->doneCB_) {
+      wa->wakeNext_ = std::exchange(waiting, wa);
+    } else if (RunsHere(wa->srcCpuQid_)) {
+      wa->doneCB_(wa->cbarg_, wa->err);
+    } else {
+      GlobalDispatch::ExecuteAt(server_.iid_, wa->srcCpuQid_, wa->doneCB_, wa->cbarg_, wa->err,
+                                &wa->globalWA);
+    }
+  }
+  RpcThr::WakeCallers(waiting);
+}
+
+void RpcBindingInstance::RememberWA(RpcWorkArea* wa, uint64_t timeoutMillis) {
+  wa->timeoutEra_ = rpcStartEra_ + timeoutMillis / kTickMillis;
+  running_[wa->timeoutEra_ % kWheelSlots].push_back(wa);
+}
+
+void RpcBindingInstance::StartCallTimer() {
+  auto tick = [](void* self, int) { static_cast<RpcBindingInstance*>(self)->RunCallTimer(); };
+  GlobalDispatch::AddTimed(kTickMillis, tick, this, 0, &callTimerWA_);
+}
+
+void RpcBindingInstance::RunCallTimer() {
+  auto& slot = running_[rpcStartEra_ % kWheelSlots];
+  List<RpcWorkArea, OnRpcTimer> due;  // ending one call may end others
+  for (RpcWorkArea* wa = slot.front(); wa;) {
+    RpcWorkArea* next = slot.next(wa);
+    if (wa->timeoutEra_ <= rpcStartEra_) {
+      wa->LeaveTimer();
+      due.push_back(wa);
+    }
+    wa = next;
+  }
+  while (RpcWorkArea* wa = due.pop_front()) wa->callBinding->TimeoutCall(wa);
+  rpcStartEra_++;
+  RecycleUnusables();
+  StartCallTimer();
+}
+
+// ---- Sending
+
+void RpcBindingInstance::Transmit(RpcPeer* peer) {
+  if (peer->linked()) return;
+  if (toSend_.empty()) {
+    auto run = [](void* self, int) { static_cast<RpcBindingInstance*>(self)->RunToSend(); };
+    GlobalDispatch::Execute(run, this, 0, &toSendWA_);
+  }
+  toSend_.push_back(peer);
+}
+
+void RpcBindingInstance::RunToSend() {
+  List<RpcPeer, RpcToSend> peers;
+  peers.append(toSend_);
+  while (RpcPeer* peer = peers.pop_front()) peer->Transmit();
+}
+
+RpcHeader& RpcBindingInstance::HeaderFor(const RpcPeer& peer) {
+  // Which addresses a peer is told: those outside when it asks for them and there are any.
+  const LocalAddresses& mine = server_.addresses_;
+  const uint32_t flags = peer.flags();
+  const bool external = flags & 2 && !mine.GetExternalIPAddresses().empty();
+  const bool local = mine.GetExternalIPAddresses().empty() || !flags || flags & 1;
+  std::unique_ptr<RpcHeader>& header = headers_[external * 2 + local];
+  if (!header) {
+    constexpr size_t kRoom = 300;  // what a peer accepts leaves no more to addresses
+    header = std::make_unique<RpcHeader>();
+    header->set_version(1);
+    auto add = [&](std::span<const IpAddr> ips) {
+      for (const IpAddr& ip : ips) {
+        if (header->ByteSizeLong() > kRoom) break;
+        if (ip.has_ipv4()) {
+          header->add_ipaddr(ip.ipv4());
+        } else {
+          header->add_ipv6addr(&ip._ipv6, sizeof ip._ipv6);
+        }
+      }
+    };
+    if (external) add(mine.GetExternalIPAddresses());
+    if (local) add(mine.GetLocalIpAddresses());
+    if (external || local) {
+      header->set_myid(server_.hostId_);
+      header->set_rdmaport(0);
+    }
+  }
+  if (local) {
+    header->set_port(peer.listenPort_);
+  } else if (external) {
+    header->set_port(peer.extListenPort_);
+  }
+  header->clear_donottimeout();
+  header->clear_sessionkey();
+  header->clear_nextsessionkey();
+  header->clear_keynum();
+  header->clear_capabilities();
+  header->clear_hasrdmapayload();
+  return *header;
+}
+
+// ---- Connections
+
+void RpcBindingInstance::Bury(RpcConnection* conn) {
+  auto& from = conn->peer_ ? conn->peer_->connections_ : unbound_;
+  auto at = std::find_if(from.begin(), from.end(),
+                         [&](const auto& other) { return other.get() == conn; });
+  if (closed_.empty()) {
+    auto clear = [](void* self, int) { static_cast<RpcBindingInstance*>(self)->closed_.clear(); };
+    GlobalDispatch::Execute(clear, this, 0, &closedWA_);
+  }
+  closed_.push_back(std::move(*at));
+  from.erase(at);
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,147 @@
+// What one RPC module knows of its peers and calls.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+#include "fs/common/ipaddr.h"
+#include "fs/common/unique_fd.h"
+#include "fs/rpc/dispatch.h"
+#include "fs/rpc/intrusive_list.h"
+#include "fs/rpc/rpc_context.h"
+#include "fs/rpc/rpc_peer.h"
+#include "fs/rpc/rpc_workarea.h"
+#include "fs/rpc/socket_buffer.h"
+
+namespace kivo::fs {
+
+class RpcBindingRequest;
+class RpcHeader;
+class RpcServer;
+
+// One for each RPC module, made when the module starts and kept for ever.
+//
+// Connections, calls and keys belong to the module's thread, so nothing of them is locked. Other
+// threads post to it; only the lookup of bindings runs on theirs. The engine calls its users back
+// in one place, where no other step of it is under way: a callback may do what it likes.
+class RpcBindingInstance {
+ public:
+  explicit RpcBindingInstance(RpcServer* server);
+  ~RpcBindingInstance();
+
+  // Of the calling thread's instance; null while the module does not run.
+  static RpcBindingInstance* Get(int module);
+
+  RpcServer& server() const { return server_; }
+  int queue() const { return queue_; }
+
+  // ---- Lookup, from any thread
+
+  RpcPeer* GetBindingTo(const RpcBindingRequest& request);
+
+  // Guards the table, and what RpcPeer says it guards.
+  mutable std::mutex wkBindingMtx;
+
+  // ---- The rest: on the module's thread only
+
+  // Ends the call with ETIMEDOUT when its time is over.
+  void RememberWA(RpcWorkArea* wa, uint64_t timeoutMillis);
+
+  // The call is over. Takes it from the list that it is on and tells its owner soon. No call table
+  // has it any more.
+  void Complete(RpcWorkArea* wa, int err);
+
+  // The binding has something to send. It leaves soon, with what else comes up until then.
+  void Transmit(RpcPeer* peer);
+
+  // Hands a new call to its program. Until it is answered, the call is the program's.
+  void DispatchNewCall(std::unique_ptr<RpcCallContext> call, RpcPeer* peer);
+  RpcCallContext* Keep(std::unique_ptr<RpcCallContext> call, RpcPeer* peer);
+  void FreeContext(RpcCallContext* call);
+
+  // Serves a call of this process itself.
+  void LocalRequest(RpcWorkArea* wa);
+  void LocalReply(RpcWorkArea* reply);
+
+  // Connections that peers opened. The first frame finds the binding: false when there is none.
+  void Accept(UniqueFd socket, uint16_t srcPort);
+  bool Attach(RpcConnection* conn, const RpcHeader& header, ServerKeyType keyType,
+              const Ticket* ticket);
+  void AttachAnon(RpcConnection* conn);
+  // Takes a closed connection from its binding.
+  void Bury(RpcConnection* conn);
+
+  // The peer is not, or no longer, at this address.
+  void RemoveIP(RpcPeer* peer, const IpAddr& ip);
+  // A client whose last connection has closed.
+  void SetUnusable(RpcPeer* peer);
+
+  uint64_t era() const { return rpcStartEra_; }  // ticks of the call timer: 100 ms each
+  uint32_t NextEpoch() { return ++lastEpoch_; }
+  BlockPool* blocks() { return &blocks_; }
+
+  // Headers to work with: a frame's that is being read, and one that tells the peer about this
+  // process, ready for what is particular to a frame.
+  RpcHeader& receivedHeader() { return *received_; }
+  RpcHeader& HeaderFor(const RpcPeer& peer);
+
+ private:
+  static constexpr uint64_t kTickMillis = 100;
+  static constexpr size_t kWheelSlots = RpcBinding::MaxTimeout * 1000 / kTickMillis;
+
+  struct Wanted;
+  struct UnusablePeer {
+    uint64_t since;
+    RpcPeer* peer;
+  };
+
+  void RunFinished();
+  void StartCallTimer();
+  void RunCallTimer();
+  void RunToSend();
+
+  static uint64_t PlaceOf(const IpAddr& ip, uint16_t port) { return ip.hash() + port; }
+  RpcPeer* Lookup(const IpAddr& ip, const Wanted& wanted, bool withoutId);
+  RpcPeer* FindOrCreate(const Wanted& wanted);
+  RpcPeer* NewPeer(const Wanted& wanted);
+  void VerifyBinding(const RpcPeer& peer, const Wanted& wanted) const;
+  void Forget(RpcPeer* peer, const IpAddr& ip);
+  void Attach(RpcConnection* conn, RpcPeer* peer);
+  RpcPeer* FindExistingOrCreateAnon(const RpcConnection& conn, const RpcHeader& header,
+                                    ServerKeyType keyType);
+  void RecycleUnusables();
+
+  RpcServer& server_;
+  const int queue_;
+
+  // By address and port, the newest last. Guarded by wkBindingMtx.
+  std::unordered_map<uint64_t, std::vector<RpcPeer*>> wellKnown_;
+  RpcPeer* local_ = nullptr;  // this process itself
+
+  List<RpcWorkArea, InRpcQueue> finished_;
+  GlobalDispatchWA finishedWA_;
+  List<RpcPeer, RpcToSend> toSend_;
+  GlobalDispatchWA toSendWA_;
+
+  uint64_t rpcStartEra_ = 0;
+  std::array<List<RpcWorkArea, OnRpcTimer>, kWheelSlots> running_;  // by the tick that ends them
+  GlobalDispatchWA callTimerWA_;
+
+  std::vector<std::unique_ptr<RpcConnection>> unbound_;  // accepted; the first frame is not here
+  std::vector<std::unique_ptr<RpcConnection>> closed_;
+  GlobalDispatchWA closedWA_;
+  List<RpcCallContext, ActiveRpc> activeContexts_;
+  std::deque<UnusablePeer> unusable_;  // the longest dead first
+
+  std::unique_ptr<RpcHeader> received_;
+  std::array<std::unique_ptr<RpcHeader>, 4> headers_;  // by the addresses that they tell
+  uint32_t lastEpoch_;
+  BlockPool blocks_;
+};
+
+}  // namespace kivo::fs

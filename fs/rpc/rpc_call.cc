@@ -1,0 +1,88 @@
+#include "fs/rpc/rpc_call.h"
+
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <memory>
+
+#include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_server.h"
+
+namespace kivo::fs {
+namespace {
+
+void Futex(std::atomic<uint32_t>* word, int operation, uint32_t value) {
+  syscall(SYS_futex, reinterpret_cast<uint32_t*>(word), operation | FUTEX_PRIVATE_FLAG, value,
+          nullptr, nullptr, 0);
+}
+
+// Waits for the end of the call. The first thing that a woken thread does is to wake the next one:
+// waking takes longer than most of what the RPC thread does for a call.
+int Wait(RpcWorkArea* wa) {
+  while (!wa->over_.load(std::memory_order_acquire)) Futex(&wa->over_, FUTEX_WAIT, 0);
+  if (wa->wakeNext_) Futex(&wa->wakeNext_->over_, FUTEX_WAKE, 1);
+  return wa->err;
+}
+
+}  // namespace
+
+void RpcThr::WakeCallers(RpcWorkArea* first) {
+  // From here on any of them may return, and its record be gone. Waking a thread takes no more
+  // than the address that it waited at; nobody minds when it does so no longer.
+  for (RpcWorkArea* wa = first; wa;) {
+    RpcWorkArea* next = wa->wakeNext_;
+    wa->over_.store(1, std::memory_order_release);
+    wa = next;
+  }
+  if (first) Futex(&first->over_, FUTEX_WAKE, 1);
+}
+
+int RpcThr::SendRequest(RpcBinding* binding, uint16_t programId, uint16_t procedureId,
+                        const google::protobuf::MessageLite* request,
+                        google::protobuf::MessageLite* response, const RpcCallOptions& options) {
+  if (GlobalDispatch::GetMyQid() == GlobalDispatch::GetRPCQid(binding->moduleIdx())) return EDEADLK;
+  RpcWorkArea wa;
+  binding->StartCall(programId, procedureId, request, response, nullptr, nullptr, 0, &wa, options);
+  return Wait(&wa);
+}
+
+void RpcThr::SendRequest(RpcBinding* binding, uint16_t programId, uint16_t procedureId,
+                         const google::protobuf::MessageLite* request,
+                         google::protobuf::MessageLite* response, CallbackFunc done, void* arg,
+                         const RpcCallOptions& options) {
+  struct Call {
+    CallbackFunc done;
+    void* arg;
+    RpcWorkArea wa = {};
+  };
+  auto* call = new Call{.done = done, .arg = arg};
+  auto end = [](void* arg, int err) {
+    auto* call = static_cast<Call*>(arg);
+    auto [done, doneArg] = std::pair(call->done, call->arg);
+    delete call;
+    done(doneArg, err);
+  };
+  // On no queue in particular: where the reply is read.
+  binding->StartCall(programId, procedureId, request, response, end, call, 0, &call->wa, options);
+}
+
+int RpcThr::RunOnModule(int module, const std::function<int()>& step) {
+  const uint32_t queue = GlobalDispatch::GetRPCQid(module);
+  if (GlobalDispatch::GetMyQid() == queue) return step();
+  struct Step {
+    const std::function<int()>& run;
+    RpcWorkArea wa = {};
+  } posted{.run = step};
+  auto run = [](void* arg, int) {
+    auto* posted = static_cast<Step*>(arg);
+    posted->wa.err = posted->run();
+    posted->wa.wakeNext_ = nullptr;
+    WakeCallers(&posted->wa);
+  };
+  GlobalDispatch::ExecuteAt(queue, run, &posted, 0, &posted.wa.globalWA);
+  return Wait(&posted.wa);
+}
+
+}  // namespace kivo::fs

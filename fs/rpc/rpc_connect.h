@@ -1,0 +1,21 @@
+// Opening TCP connections to peers.
+#pragma once
+
+#include <cstdint>
+
+#include "fs/common/unique_fd.h"
+
+namespace kivo::fs {
+
+class IpAddr;
+class RpcServer;
+
+// Starts a connect, from a local address that suits the peer and, when it can be had, from the
+// module's client port. Never waits: the socket turns writable once the outcome is known.
+[[nodiscard]] int ConnectTo(const RpcServer& server, const IpAddr& serverIp, uint16_t port,
+                            UniqueFd* socket);
+
+// Lets the system find out that the peer's host has gone, in half the time-out of a call.
+void StartKeepalive(int socket);
+
+}  // namespace kivo::fs

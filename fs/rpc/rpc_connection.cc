@@ -1,0 +1,100 @@
+#include "fs/rpc/rpc_connection.h"
+
+#include <sys/socket.h>
+
+#include <cerrno>
+
+#include "fs/common/stats.h"
+#include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_server.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace kivo::fs {
+
+RpcConnection::RpcConnection(RpcBindingInstance* module, UniqueFd socket, const IpAddr& ip,
+                             uint16_t srcPort)
+    : ip_(ip),
+      srcPort_(srcPort),
+      module_(*module),
+      socket_(std::move(socket)),
+      out_(module->blocks()),
+      in_(module->blocks()) {}
+
+RpcConnection::~RpcConnection() = default;
+
+int RpcConnection::Open() {
+  StatsOf(module_.server().iid_).rpc.numConnects++;
+  return module_.server().loop_.Add(socket_.get(), this);
+}
+
+void RpcConnection::NotifyConnected() {
+  int err = 0;
+  socklen_t length = sizeof err;
+  if (getsockopt(socket_.get(), SOL_SOCKET, SO_ERROR, &err, &length)) err = errno;
+  if (err) {
+    RPC_TRACE(1, "connect failed, ip %s, port %d, sock %d, err %d", ip_.toString().c_str(),
+              peer_->port(), socket_.get(), err);
+    return CloseConnection(err);
+  }
+  peer_->ConnectionStands(this);
+}
+
+void RpcConnection::CloseConnection(int err) {
+  if (closed()) return;
+  RPC_TRACE(3, "Closing connection [%s], binding %p, sock %d, err %d", ip_.toString().c_str(),
+            peer_, socket_.get(), err);
+  RpcStats& stats = StatsOf(module_.server().iid_).rpc;
+  stats.numDisconnects++;
+  module_.server().loop_.Remove(socket_.get(), this);
+  socket_.Reset();
+  module_.Bury(this);
+  if (!peer_) return;
+  while (RpcCallContext* call = calls_.pop_front()) call->conn_ = nullptr;
+  if (RpcWorkArea* wa = std::exchange(reader_, nullptr)) EndCall(wa, err);
+  while (RpcWorkArea* wa = queue_.pop_front()) module_.Complete(wa, err);
+  while (RpcWorkArea* wa = sending_.back()) Unsent(wa, err);
+  peer_->ConnectionClosed(this, err);
+}
+
+void RpcConnection::Unsent(RpcWorkArea* wa, int err) {
+  wa->LeaveQueue();
+  if (wa->responseReceived_) return module_.Complete(wa, wa->err);
+  if (wa->isReply_) return module_.Complete(wa, err);
+  if (!peer_->calls_.Remove(wa)) {  // its reply is arriving on another connection
+    wa->state_ = RpcWorkArea::InDataRead;
+    return;
+  }
+  if (wa->isAuthRequest_) return module_.Complete(wa, err);
+  wa->state_ = RpcWorkArea::WaitingToXmit;
+  peer_->queue_.push_front(wa);
+}
+
+void RpcConnection::EndCall(RpcWorkArea* wa, int err) {
+  if (wa->state_ != RpcWorkArea::Xmitting) return module_.Complete(wa, err);
+  // The reply overtook the end of the request, whose buffers are still needed.
+  wa->responseReceived_ = true;
+  wa->err = err;
+}
+
+void RpcConnection::GetData(std::span<const iovec> buffers, RpcWorkArea* wa) {
+  room_ = 0;
+  for (const iovec& buffer : buffers) room_ += buffer.iov_len;
+  if (room_ < dataLeft_) wa->err = EPROTO;  // what does not fit is lost
+  room_ = std::min(room_, dataLeft_);
+  filled_ = 0;
+  buffers_.Init(buffers, room_);
+  reader_ = wa;
+  if (wa->state_ != RpcWorkArea::Xmitting) wa->state_ = RpcWorkArea::InDataRead;
+  if (reading_ == kHeldData) ReceiveLater();
+  reading_ = kData;
+}
+
+void RpcConnection::DiscardData(const RpcWorkArea* wa) {
+  if (reader_ != wa || reading_ == kFrames) return;
+  reader_ = nullptr;
+  room_ = filled_ = 0;
+  if (reading_ == kHeldData) ReceiveLater();
+  reading_ = kDiscard;
+}
+
+}  // namespace kivo::fs

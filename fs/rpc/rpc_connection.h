@@ -1,0 +1,146 @@
+// A TCP connection to a peer.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "fs/common/iov.h"
+#include "fs/common/ipaddr.h"
+#include "fs/common/unique_fd.h"
+#include "fs/rpc/event_loop.h"
+#include "fs/rpc/frame.h"
+#include "fs/rpc/intrusive_list.h"
+#include "fs/rpc/rpc_context.h"
+#include "fs/rpc/rpc_peer.h"
+#include "fs/rpc/rpc_workarea.h"
+#include "fs/rpc/socket_buffer.h"
+
+namespace kivo::fs {
+
+class RpcHeader;
+class RpcProgram;
+
+// Lives from its connect or accept until it closes, on the module's thread. One that a peer opened
+// has no binding until its first frame has told who the peer is.
+//
+// Frames leave in the order in which they were handed over, many small ones in one write. What
+// arrives is read as far as the socket goes and used where it lies; only bulk data, and what has to
+// outlast the frame, is put elsewhere. Bulk data goes straight into its buffers.
+class RpcConnection final : public SocketHandler {
+ public:
+  RpcConnection(RpcBindingInstance* module, UniqueFd socket, const IpAddr& ip, uint16_t srcPort);
+  ~RpcConnection();
+
+  // Into the event loop.
+  [[nodiscard]] int Open();
+  void SocketReady(uint32_t events) override;
+
+  // Ends the connection. The calls that wait for their reply on it fail with the error; those
+  // whose frame has not left to the last byte go on over the binding's other connections. The
+  // object itself stays until the current step of the module is over.
+  void CloseConnection(int err);
+
+  // Puts a reply, or the handshake, on this connection and no other.
+  void Queue(RpcWorkArea* wa);
+  // Sends what waits here and then calls of the binding, one write's worth. False when the socket
+  // is full or nothing was left to send.
+  bool SendBatch();
+
+  // The bulk data of the current frame goes into the buffers, and the call of the record ends.
+  void GetData(std::span<const iovec> buffers, RpcWorkArea* wa);
+  // The record does not take the bulk data after all; null: nobody has asked for it.
+  void DiscardData(const RpcWorkArea* wa);
+
+  RpcPeer* peer_ = nullptr;
+  const IpAddr ip_;
+  const uint16_t srcPort_;  // where the peer connected to, or the port that this side announces
+  RpcPeer::ConnectState connectState_ = RpcPeer::Disconnect;
+  uint32_t myConnId_ = 0;  // in the frames that this side sends
+
+ private:
+  // What the next bytes of the stream are.
+  enum Reading : uint8_t {
+    kFrames,
+    kHeldData,  // bulk data that its owner has not asked for yet
+    kData,
+    kDiscard,
+  };
+
+  // A frame that has arrived up to its bulk data.
+  struct Frame {
+    FramePrefix prefix;
+    bool secure;
+    std::span<uint8_t> ticket, header, message;
+    // What the checks find out.
+    KeyBytes key;
+    std::shared_ptr<const Ticket> openedTicket;
+    ServerKeyType keyType{};
+    bool isAuthRequest = false;
+    bool knowsSessionKey = false;
+  };
+
+  bool closed() const { return !socket_; }
+  void NotifyConnected();
+  void EndCall(RpcWorkArea* wa, int err);
+
+  // Sending (rpc_send.cc).
+  void Xmit(RpcWorkArea* wa);
+  [[nodiscard]] int FormatMsg(RpcWorkArea* wa);
+  void Sent(RpcWorkArea* wa);
+  void Unsent(RpcWorkArea* wa, int err);
+
+  // Receiving (rpc_receive.cc). The steps return false when they take more bytes.
+  void Receive();
+  void ReceiveLater();
+  [[nodiscard]] int Read(bool* drained);
+  bool ReadFrame();
+  bool ReadData();
+  [[nodiscard]] int FrameArrived(Frame* frame);
+  void RequestArrived(const Frame& frame, const RpcHeader& header, RpcProgram* program);
+  [[nodiscard]] int ReplyArrived(const Frame& frame, const RpcHeader& header);
+  [[nodiscard]] int Refuse(int err);
+
+  // Checking and opening frames (rpc_validate.cc). The error closes the connection, but for those
+  // of a ticket, which the peer is told.
+  [[nodiscard]] int ValidateRpcHeader(Frame* frame, RpcHeader* header);
+  [[nodiscard]] int OpenWithTicket(Frame* frame, RpcHeader* header);
+  [[nodiscard]] int OpenWithSessionKey(Frame* frame, RpcHeader* header);
+  [[nodiscard]] int ValidateRequest(Frame* frame, const RpcHeader& header);
+  bool IsReplayAttack(const RpcHeader& header);
+
+  RpcBindingInstance& module_;
+  UniqueFd socket_;
+
+  List<RpcWorkArea, InRpcQueue> queue_;    // to be sent here
+  List<RpcWorkArea, InRpcQueue> sending_;  // whose frames are in out_, oldest first
+  SendBuffer out_;
+  uint64_t sequence_ = 0;  // of the last request sent
+  bool sentRequest_ = false;
+
+  ReceiveBuffer in_;
+  size_t needed_ = 0;  // unread bytes that the next frame takes, as far as is known
+  Reading reading_ = kFrames;
+  size_t dataLeft_ = 0;            // bulk data of the current frame that has not been read
+  RpcWorkArea* reader_ = nullptr;  // takes it
+  IOVHandler buffers_;             // of the reader
+  size_t room_ = 0;
+  size_t filled_ = 0;
+  GlobalDispatchWA receiveWA_;
+  bool receivesLater_ = false;
+
+  List<RpcCallContext, OfRpcConnection> calls_;  // of the peer, not answered yet
+  // The peer says with its first frames what it is capable of.
+  uint16_t seenRequests_ = 0;
+  uint16_t seenReplies_ = 0;
+  bool settled_ = false;
+  uint32_t peerCapabilities_ = 0;
+
+  uint32_t peerConnId_ = 0;  // what the peer's requests carry
+  bool knowPeerId_ = false;
+  uint64_t lastSeenSequence_ = 0;
+};
+
+}  // namespace kivo::fs

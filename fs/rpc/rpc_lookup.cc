@@ -1,0 +1,327 @@
+// Finding the binding of a peer, by the addresses that a caller names or that the peer tells.
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+
+#include "fs/common/security/security.h"
+#include "fs/proto/common.pb.h"
+#include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_connect.h"
+#include "fs/rpc/rpc_connection.h"
+#include "fs/rpc/rpc_server.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/rpcheader.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+// Of RpcBindingRequest::flags. The low byte goes into the binding.
+constexpr uint32_t kExternal = 0x02;
+constexpr uint32_t kClient = 0x08;
+constexpr uint32_t kKeepAddresses = 0x20;  // an anonymous request adds none to a binding
+constexpr uint32_t kHonourPeerId = 0x80;
+constexpr uint32_t kNeverLocal = 0x200;
+constexpr uint32_t kStored = 0xbf;
+
+bool Contains(std::span<const IpAddr> ips, const IpAddr& ip) {
+  return std::any_of(ips.begin(), ips.end(), [&](const IpAddr& other) { return other.Equals(ip); });
+}
+
+void AddTo(std::vector<IpAddr>* ips, const IpAddr& ip) {
+  if (ip.has_address() && ips->size() < RpcBinding::MaxIps && !Contains(*ips, ip)) {
+    ips->push_back(ip);
+  }
+}
+
+std::string TextOf(std::span<const IpAddr> ips) {
+  std::string text;
+  for (const IpAddr& ip : ips) text += " " + ip.toString();
+  return text;
+}
+
+}  // namespace
+
+struct RpcBindingInstance::Wanted {
+  std::vector<IpAddr> ips = {};
+  uint16_t port = 0;
+  uint16_t listenPort = 0;
+  IpAddr natIp = {};
+  uint32_t flags = 0;
+  uint64_t peerId = 0;
+  bool isAnon = false;
+  std::string cluster = {};
+  ServerKeyType keyType = ServerKey;
+  bool secure = false;
+
+  // Whether the binding, found at one of the addresses, stands for this peer.
+  bool Fits(const RpcPeer& b) const {
+    if (b.port() != port || b.listenPort_ != listenPort) return false;
+    if ((natIp.has_address() || b.natIp_.has_address()) && !natIp.Equals(b.natIp_)) return false;
+    return (b.flags() & kClient) == (flags & kClient);
+  }
+  bool FitsPeerId(const RpcPeer& b) const {
+    if ((peerId == 0 && isAnon) || !(flags & (kClient | kHonourPeerId))) return true;
+    if (b.peerId() == peerId) return true;
+    return !b.anon_ && !isAnon && (b.peerId() == 0 || peerId == 0);
+  }
+};
+
+RpcBinding* RpcBinding::GetBindingTo(const RpcBindingRequest& request) {
+  RpcBindingInstance* module = RpcBindingInstance::Get(request.serverid());
+  return module ? module->GetBindingTo(request) : nullptr;
+}
+
+RpcPeer* RpcBindingInstance::GetBindingTo(const RpcBindingRequest& request) {
+  Wanted wanted;
+  bool isLocalIp = false;
+  for (const IPAddress& address : request.ip()) {
+    IpAddr ip;
+    ip.CopyFrom(address);
+    AddTo(&wanted.ips, ip);
+    isLocalIp |= server_.addresses_.IsLocalIP(ip);
+  }
+  if (wanted.ips.empty()) return nullptr;
+  wanted.port = request.port();
+  wanted.listenPort = request.srcport() ? request.srcport() : server_.listenPort();
+  if (request.has_natip()) wanted.natIp.CopyFrom(request.natip());
+  wanted.flags = request.flags();
+  wanted.peerId = request.peerid();
+  wanted.isAnon = request.isanon();
+  wanted.cluster = request.clustername();
+  wanted.keyType = request.keytype();
+  wanted.secure =
+      request.issecure() ||
+      (wanted.cluster.empty()
+           ? partOfSecureCluster.load()
+           : Security::GetSecurityInstance()->IsSecurityEnabled(wanted.cluster.c_str()));
+
+  std::lock_guard lock(wkBindingMtx);
+  if (isLocalIp && !(wanted.flags & kNeverLocal) && wanted.port == wanted.listenPort &&
+      wanted.port == server_.listenPort()) {
+    if (!local_) {
+      local_ = NewPeer(wanted);
+      local_->connectState_ = RpcPeer::Program;
+    }
+    return local_;
+  }
+  return FindOrCreate(wanted);
+}
+
+RpcPeer* RpcBindingInstance::Lookup(const IpAddr& ip, const Wanted& wanted, bool withoutId) {
+  auto place = wellKnown_.find(PlaceOf(ip, wanted.port));
+  if (place == wellKnown_.end()) return nullptr;
+  for (auto peer = place->second.rbegin(); peer != place->second.rend(); ++peer) {  // newest first
+    if (!Contains((*peer)->addresses_, ip) || !wanted.Fits(**peer)) continue;
+    if (withoutId ? (*peer)->peerId() == 0 : wanted.FitsPeerId(**peer)) return *peer;
+  }
+  return nullptr;
+}
+
+RpcPeer* RpcBindingInstance::FindOrCreate(const Wanted& wanted) {
+  RpcPeer* peer = nullptr;
+  for (bool withoutId : {true, false}) {
+    for (size_t i = 0; i < wanted.ips.size() && !peer; i++) {
+      peer = Lookup(wanted.ips[i], wanted, withoutId);
+    }
+  }
+  if (!peer) {
+    peer = NewPeer(wanted);
+    for (const IpAddr& ip : peer->addresses_) wellKnown_[PlaceOf(ip, peer->port())].push_back(peer);
+    return peer;
+  }
+
+  peer->flags_ |= wanted.flags & kStored;
+  if (!wanted.cluster.empty() && peer->clusterName_ != wanted.cluster) {
+    if (peer->clusterName_.empty()) {
+      peer->clusterName_ = wanted.cluster;
+      peer->keyType_ = wanted.keyType;
+    } else {
+      VerifyBinding(*peer, wanted);
+    }
+  }
+  if (!wanted.isAnon) peer->anon_ = false;
+  if (!wanted.isAnon || !(wanted.flags & kKeepAddresses)) {
+    for (const IpAddr& ip : wanted.ips) {
+      if (peer->addresses_.size() == RpcBinding::MaxIps || Lookup(ip, wanted, false)) continue;
+      peer->addresses_.push_back(ip);
+      wellKnown_[PlaceOf(ip, peer->port())].push_back(peer);
+    }
+  }
+  return peer;
+}
+
+RpcPeer* RpcBindingInstance::NewPeer(const Wanted& wanted) {
+  auto peer = new RpcPeer(this);  // deleted only when it was a client: see RecycleUnusables
+  peer->addresses_ = wanted.ips;
+  peer->port_ = wanted.port;
+  peer->listenPort_ = wanted.listenPort;
+  peer->extListenPort_ = server_.extListenPort_ ? server_.extListenPort_ : wanted.listenPort;
+  peer->natIp_ = wanted.natIp;
+  peer->flags_ = wanted.flags & kStored;
+  peer->peerId_ = wanted.peerId;
+  peer->anon_ = wanted.isAnon;
+  peer->clusterName_ = wanted.cluster;
+  peer->keyType_ = wanted.keyType;
+  peer->secure_ = wanted.secure;
+  peer->peerLocal_ = server_.addresses_.IsLocalIP(wanted.ips.front());
+  return peer;
+}
+
+// Tells of a node that changed its cluster. Its binding serves on: calls go where they always went.
+void RpcBindingInstance::VerifyBinding(const RpcPeer& peer, const Wanted& wanted) const {
+  constexpr uint32_t kCompared = kExternal | kClient;
+  const bool sameNode =
+      wanted.peerId == peer.peerId() && !((wanted.flags ^ peer.flags()) & kCompared) &&
+      std::all_of(wanted.ips.begin(), wanted.ips.end(),
+                  [&](const IpAddr& ip) { return Contains(peer.addresses_, ip); });
+  if (sameNode) return;
+  RPC_LOG("This node was earlier reported as belonging to cluster %s, with the IP addresses:%s",
+          peer.clusterName_.c_str(), TextOf(peer.addresses_).c_str());
+  RPC_LOG("This node is now reported to belong to cluster %s and has the following IP addresses:%s",
+          wanted.cluster.c_str(), TextOf(wanted.ips).c_str());
+}
+
+void RpcBindingInstance::Forget(RpcPeer* peer, const IpAddr& ip) {
+  auto place = wellKnown_.find(PlaceOf(ip, peer->port()));
+  if (place == wellKnown_.end()) return;
+  std::erase(place->second, peer);
+  if (place->second.empty()) wellKnown_.erase(place);
+}
+
+void RpcBindingInstance::RemoveIP(RpcPeer* peer, const IpAddr& ip) {
+  std::lock_guard lock(wkBindingMtx);
+  std::erase_if(peer->addresses_, [&](const IpAddr& other) { return other.Equals(ip); });
+  Forget(peer, ip);
+}
+
+// ---- Connections that peers opened
+
+void RpcBindingInstance::Accept(UniqueFd socket, uint16_t srcPort) {
+  sockaddr_storage address = {};
+  socklen_t length = sizeof address;
+  auto* generic = reinterpret_cast<sockaddr*>(&address);
+  IpAddr ip;
+  if (!getpeername(socket.get(), generic, &length)) ip.CopyFrom(generic);
+  if (!ip.has_address()) return;  // it has gone again
+  StartKeepalive(socket.get());
+  const int on = 1;
+  setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  auto conn = std::make_unique<RpcConnection>(this, std::move(socket), ip, srcPort);
+  if (conn->Open() == 0) unbound_.push_back(std::move(conn));
+}
+
+bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header, ServerKeyType keyType,
+                                const Ticket* ticket) {
+  RpcPeer* peer = nullptr;
+  const bool tellsAddresses = header.ipaddr_size() + header.ipv6addr_size() > 0;
+  if (header.has_port() && tellsAddresses && !conn->ip_.isLoopBack()) {
+    peer = FindExistingOrCreateAnon(*conn, header, keyType);
+    if (!peer) return false;
+    // Whoever only says that he is this peer must not get at its calls and keys.
+    if (peer->secure() && !peer->MayShare(ticket)) peer = nullptr;
+  }
+  if (peer) {
+    Attach(conn, peer);
+  } else {
+    AttachAnon(conn);
+  }
+  return true;
+}
+
+void RpcBindingInstance::AttachAnon(RpcConnection* conn) {
+  Attach(conn, NewPeer({.ips = {conn->ip_},
+                        .listenPort = conn->srcPort_,
+                        .isAnon = true,
+                        .secure = partOfSecureCluster}));
+}
+
+void RpcBindingInstance::Attach(RpcConnection* conn, RpcPeer* peer) {
+  auto at = std::find_if(unbound_.begin(), unbound_.end(),
+                         [&](const auto& unbound) { return unbound.get() == conn; });
+  std::unique_ptr<RpcConnection> owned = std::move(*at);
+  unbound_.erase(at);
+  peer->Adopt(std::move(owned));
+}
+
+RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
+                                                      const RpcHeader& header,
+                                                      ServerKeyType keyType) {
+  Wanted wanted{.port = static_cast<uint16_t>(header.port()),
+                .listenPort = conn.srcPort_,
+                .flags = header.flags() | kHonourPeerId,
+                .peerId = header.myid(),
+                .isAnon = true,
+                .keyType = keyType,
+                .secure = partOfSecureCluster};
+  for (uint32_t ipv4 : header.ipaddr()) {
+    IpAddr ip;
+    ip.CopyFrom(ipv4);
+    AddTo(&wanted.ips, ip);
+  }
+  for (const std::string& ipv6 : header.ipv6addr()) {
+    IpAddr ip;
+    if (ipv6.size() != sizeof(Ipv6Addr)) continue;
+    ip.CopyFrom(reinterpret_cast<const uint8_t*>(ipv6.data()), ipv6.size());
+    AddTo(&wanted.ips, ip);
+  }
+  if (wanted.ips.empty()) return nullptr;
+  if (!Contains(wanted.ips, conn.ip_) && !server_.ignoreNatIp_) wanted.natIp = conn.ip_;
+  if ((wanted.flags & 3) == kExternal && server_.extListenPort_) {
+    wanted.listenPort = server_.extListenPort_;
+  }
+
+  for (bool again : {false, true}) {
+    std::vector<RpcConnection*> same;
+    RpcPeer* peer;
+    bool anon;
+    {
+      std::lock_guard lock(wkBindingMtx);
+      peer = FindOrCreate(wanted);
+      anon = peer->anon_;
+    }
+    for (const auto& other : peer->connections_) {
+      if (other->ip_.Equals(conn.ip_)) same.push_back(other.get());
+    }
+    const size_t allowed = server_.addresses_.GetLocalIpAddresses().size() +
+                           server_.addresses_.GetExternalIPAddresses().size();
+    if (!again && anon && !same.empty() && same.size() >= allowed) {
+      for (RpcConnection* other : same) {
+        RPC_LOG("Closing duplicate connection from [%s]:%u", other->ip_.toString().c_str(),
+                peer->port());
+        other->CloseConnection(ECONNRESET);
+      }
+      continue;  // the binding may have gone with them
+    }
+    if (peer->connections_.size() < RpcBinding::MaxIps) return peer;
+    RPC_LOG("Dropping connection as there are too many connection in Binding %s",
+            peer->GetPeerSockAddr().c_str());
+    break;
+  }
+  return nullptr;
+}
+
+// ---- Clients that have gone
+
+void RpcBindingInstance::SetUnusable(RpcPeer* peer) {
+  std::lock_guard lock(wkBindingMtx);
+  if (!peer->anon_) return;  // somebody has come to know it by name
+  for (const IpAddr& ip : peer->addresses_) Forget(peer, ip);
+  peer->connectState_ = RpcPeer::Unusable;
+  unusable_.push_back({rpcStartEra_, peer});
+}
+
+void RpcBindingInstance::RecycleUnusables() {
+  constexpr uint64_t kRest = 900 * 1000 / kTickMillis;  // programs may still look at it
+  while (!unusable_.empty() && unusable_.front().since + kRest < rpcStartEra_) {
+    if (unusable_.front().peer->contexts_ > 0) {
+      unusable_.push_back({rpcStartEra_, unusable_.front().peer});
+    } else {
+      delete unusable_.front().peer;
+    }
+    unusable_.pop_front();
+  }
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,166 @@
+#include "fs/rpc/rpc_peer.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/common/errors.h"
+#include "fs/common/security/security.h"
+#include "fs/common/stats.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_connect.h"
+#include "fs/rpc/rpc_connection.h"
+#include "fs/rpc/rpc_server.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace kivo::fs {
+
+RpcPeer::RpcPeer(RpcBindingInstance* module) : RpcBinding(module) {}
+RpcPeer::~RpcPeer() = default;
+
+void RpcPeer::NewCall(RpcWorkArea* wa) {
+  bool forEver = wa->procedureId & kRpcNeverTimesOut;
+  wa->procedureId &= ~kRpcNeverTimesOut;
+  if (!forEver && connectState_ != Program) {
+    uint64_t millis = wa->options.timeoutSeconds * uint64_t{1000};
+    if (millis == 0 && connectState_ != Connected)
+      millis = std::max(0, connectTimeoutMillis_.load());
+    if (millis == 0) millis = timeoutSeconds_ * uint64_t{1000};
+    module_.RememberWA(wa, millis);
+  }
+  wa->callId = ++nextCallId_;
+  ConnectToPeer(wa);
+}
+
+void RpcPeer::ConnectToPeer(RpcWorkArea* wa) {
+  uint64_t era = module_.era();
+  uint64_t rested = era - std::exchange(lastSendRequestEra_, era);
+  if (connectState_ == Connected && calls_.empty() && inactiveThreshold100Millis_ > 0 &&
+      rested > inactiveThreshold100Millis_) {
+    CloseAllConnections(ECONNRESET);
+  }
+  if (connectState_ == Program) return module_.LocalRequest(wa);
+  if (connectState_ == Unusable) return module_.Complete(wa, EADDRNOTAVAIL);
+
+  wa->state_ = RpcWorkArea::WaitingToXmit;
+  queue_.push_back(wa);
+  if (connectState_ == Connected) return module_.Transmit(this);
+  if (connectState_ != Disconnect) return;
+  if (int err = Connect()) Close(err);
+}
+
+int RpcPeer::Connect() {
+  std::vector<IpAddr> addresses;
+  {
+    std::lock_guard lock(module_.wkBindingMtx);
+    if (anon_) return EADDRNOTAVAIL;
+    addresses = addresses_;
+  }
+  if (secure_ && !ticketAndKeyToUse_ && !FetchTicket()) {
+    RPC_TRACE(1, "Unable to connect to the peer %s as ticket is not present",
+              GetPeerSockAddr().c_str());
+    return kErrNoTicket;
+  }
+  int err = EREMOTEIO;  // no address
+  for (const IpAddr& ip : addresses) {
+    UniqueFd socket;
+    err = ConnectTo(module_.server(), ip, port_, &socket);
+    RPC_TRACE(3, "Connect to peer [%s]:%u, binding %p sock %d, err %d", ip.toString().c_str(),
+              port_, this, socket.get(), err);
+    if (err) continue;
+    auto conn = std::make_unique<RpcConnection>(&module_, std::move(socket), ip, listenPort_);
+    if ((err = conn->Open())) continue;
+    conn->peer_ = this;
+    conn->connectState_ = Connecting;
+    connections_.push_back(std::move(conn));
+  }
+  if (connections_.empty()) return err;
+  connectState_ = Connecting;
+  return 0;
+}
+
+void RpcPeer::Adopt(std::unique_ptr<RpcConnection> conn) {
+  conn->peer_ = this;
+  ConnectionStands(connections_.emplace_back(std::move(conn)).get());
+}
+
+void RpcPeer::ConnectionStands(RpcConnection* conn) {
+  if (connectState_ <= Connecting) epoch_ = module_.NextEpoch();
+  conn->myConnId_ = ++nextConnId_;
+  if (!secure_ || connectState_ == Connected) {
+    conn->connectState_ = Connected;
+    return SetConnected();
+  }
+  conn->connectState_ = Authenticating;
+  // The first one carries the handshake, which decides for those that come until it is over.
+  const bool first = std::exchange(connectState_, Authenticating) != Authenticating;
+  if (first && !anon_) StartAuthentication(conn);
+}
+
+void RpcPeer::SetConnected() {
+  connectState_ = Connected;
+  module_.Transmit(this);
+}
+
+void RpcPeer::Transmit() {
+  // A round in which no connection could take anything ends it.
+  for (size_t idle = 0; idle < connections_.size();) {
+    nextXmitPeer_ = (nextXmitPeer_ + 1) % connections_.size();
+    idle = connections_[nextXmitPeer_]->SendBatch() ? 0 : idle + 1;
+  }
+}
+
+void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
+  RPC_LOG("Timing out %s %u.%u state %d binding is: %s", wa->isReply_ ? "reply" : "request",
+          wa->programId, wa->procedureId, wa->state_, GetPeerSockAddr().c_str());
+  RpcConnection* half = wa->state_ == RpcWorkArea::Xmitting ? wa->conn : nullptr;
+  if (calls_.Find(wa->callId) == wa) calls_.Remove(wa);
+  for (const auto& conn : connections_) conn->DiscardData(wa);
+  module_.Complete(wa, ETIMEDOUT);
+  // Its owner takes the buffers back that the rest of the frame would come from.
+  if (half) half->CloseConnection(ETIMEDOUT);
+}
+
+void RpcPeer::CloseAllConnections(int err) {
+  RPC_TRACE(1, "Closing all connections of %s with err %d", GetPeerSockAddr().c_str(), err);
+  while (!connections_.empty()) connections_.back()->CloseConnection(err);
+}
+
+void RpcPeer::CloseBindingInRpc(RpcWorkArea* wa) {
+  CloseAllConnections(ECONNRESET);
+  module_.Complete(wa, 0);
+}
+
+void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
+  if (err) errors_++;
+  calls_.TakeIf([&](RpcWorkArea* wa) {
+    if (wa->conn != closed) return false;
+    module_.Complete(wa, err);
+    return true;
+  });
+  // As far as the best of the others has come.
+  connectState_ = Disconnect;
+  for (ConnectState state : {Connecting, Authenticating, Connected}) {
+    for (const auto& conn : connections_) {
+      if (conn->connectState_ == state) connectState_ = state;
+    }
+  }
+  if (connectState_ == Connected) module_.Transmit(this);
+  if (connectState_ == Disconnect) Close(err);
+}
+
+void RpcPeer::Close(int err) {
+  while (RpcWorkArea* wa = queue_.pop_front()) module_.Complete(wa, err);
+  calls_.TakeIf([&](RpcWorkArea* wa) {
+    module_.Complete(wa, err);
+    return true;
+  });
+  ticketObtained_.reset();
+  nextSessionKey_.clear();
+  prevSessionKey_.clear();
+  SetSessionKey({});
+  keyNum_ = 0;
+  if (anon_) module_.SetUnusable(this);
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,151 @@
+// The RPC engine's side of a binding.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/common/ipaddr.h"
+#include "fs/common/security/data_encryption.h"
+#include "fs/rpc/call_table.h"
+#include "fs/rpc/intrusive_list.h"
+#include "fs/rpc/rpc_binding.h"
+#include "fs/rpc/rpc_workarea.h"
+
+namespace kivo::fs {
+
+class RpcConnection;
+class RpcHeader;
+class Ticket;
+class TicketAndKey;
+enum ServerKeyType : int;
+
+inline KeyBytes AsKey(const std::string& key) {
+  return {reinterpret_cast<const uint8_t*>(key.data()), key.size()};
+}
+
+// Every RpcBinding is one of these.
+//
+// A call waits on the queue until a connection takes it. While there is none the binding connects,
+// to all its addresses at once; the first connection that stands serves the calls, the others join
+// it. On a secure binding it authenticates before any call leaves. When the last connection is
+// gone, every call left fails, and the next one connects again.
+class RpcPeer final : public RpcBinding, public ListNode<struct RpcToSend> {
+ public:
+  // Of a binding and of its connections. The numbers are those of the admin program's listing.
+  enum ConnectState : uint8_t {
+    Disconnect = 0,
+    Connecting = 1,
+    Connected = 2,
+    Unusable = 4,  // a client that went away: it never connects again
+    Authenticating = 6,
+    Program = 8,  // this process itself
+  };
+
+  explicit RpcPeer(RpcBindingInstance* module);
+  ~RpcPeer();
+
+  RpcBindingInstance& module() const { return module_; }
+
+  // ---- Set before anyone sees the binding
+
+  using RpcBinding::flags_;
+  using RpcBinding::peerId_;
+  using RpcBinding::peerLocal_;
+  using RpcBinding::port_;
+  using RpcBinding::secure_;
+  IpAddr natIp_;                // where a peer behind address translation came from
+  uint16_t listenPort_ = 0;     // the port of this process that the peer is told
+  uint16_t extListenPort_ = 0;  // the one it is told when it is outside
+
+  // ---- Guarded by wkBindingMtx of the module
+
+  std::vector<IpAddr> addresses_;  // where the peer is found, and connected to
+  std::string clusterName_;
+  ServerKeyType keyType_{};
+  std::atomic<bool> anon_ = false;  // a client: known only from its own connections
+  mutable uint32_t lowestIp_ = 0;
+  std::string
+      sessionKey_;  // the module's thread, which alone changes it, reads it without the lock
+
+  // ---- On the module's thread only
+
+  // The way of a call: NewCall, a connection's SendBatch, and then its reply or TimeoutCall.
+  void NewCall(RpcWorkArea* wa);
+  void TimeoutCall(RpcWorkArea* wa);
+  // Lets the connections take what waits.
+  void Transmit();
+
+  void NewReply(RpcWorkArea* wa);
+  void GetDataStart(RpcWorkArea* wa);
+
+  // Takes over a connection that the peer opened.
+  void Adopt(std::unique_ptr<RpcConnection> conn);
+  void ConnectionStands(RpcConnection* conn);
+  void ConnectionClosed(RpcConnection* conn, int err);
+  void CloseAllConnections(int err);
+  void CloseBindingInRpc(RpcWorkArea* wa);
+
+  // Keys (rpc_auth.cc). What a frame is sealed with, and the ticket that goes in front of it.
+  struct FrameKey {
+    KeyBytes key;
+    std::string_view ticket;
+  };
+  [[nodiscard]] int ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
+                              RpcHeader* header);
+  // The keys that may open a frame without a ticket, the likely one first.
+  std::array<const std::string*, 2> FrameKeys() const;
+  bool IsSessionKey(const std::string& key) const;
+  void SetSessionKey(std::string key);
+  void ChangeSessionKey();
+  void TakeNextSessionKey(const RpcHeader& header);
+  void MarkAuthenticated();
+  // Whether a new connection, of the ticket's user, may join those of this client.
+  bool MayShare(const Ticket* ticket) const;
+
+  ConnectState connectState_ = Disconnect;
+  uint32_t epoch_ = 0;  // a new one each time the binding connects
+  uint32_t nextCallId_ = 0;
+  uint32_t nextConnId_ = 0;
+  List<RpcWorkArea, InRpcQueue> queue_;  // calls that no connection has taken, oldest first
+  CallTable calls_;                      // calls that wait for their reply
+  std::vector<std::unique_ptr<RpcConnection>> connections_;
+  size_t nextXmitPeer_ = 0;  // the connection that took the last calls
+  int contexts_ = 0;         // calls of the peer that are being served
+
+  std::shared_ptr<const TicketAndKey> ticketAndKeyToUse_;  // presented to the peer
+  std::shared_ptr<const Ticket> ticketObtained_;           // presented by the peer
+  bool allowImpersonation_ = false;
+  bool impersonationScoped_ = false;
+  bool isTenantUser_ = false;
+  std::string nextSessionKey_;
+  std::string prevSessionKey_;
+  bool sessionKeyServer_ = true;  // this side makes the next session key
+  uint64_t renewalEra_ = 0;
+  uint32_t keyNum_ = 0;
+
+  uint64_t lastSendRequestEra_ = 0;
+  uint16_t errors_ = 0;  // connections that failed
+  uint64_t inBytes_ = 0;
+  uint64_t outBytes_ = 0;
+
+ private:
+  struct AuthenticationWA;
+
+  void ConnectToPeer(RpcWorkArea* wa);
+  [[nodiscard]] int Connect();
+  void SetConnected();
+  void Close(int err);
+
+  bool FetchTicket();
+  [[nodiscard]] int ChooseReplyKey(const RpcCallContext& call, FrameKey* with) const;
+  [[nodiscard]] int OfferNextSessionKey(RpcHeader* header);
+  void StartAuthentication(RpcConnection* conn);
+  void ConnectionAuthenticated(const AuthenticationWA& auth, int err);
+};
+
+}  // namespace kivo::fs

@@ -1,0 +1,272 @@
+// Reading frames from connections.
+#include <google/protobuf/message_lite.h>
+
+#include <cerrno>
+#include <numeric>
+
+#include "fs/common/errors.h"
+#include "fs/common/stats.h"
+#include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_connection.h"
+#include "fs/rpc/rpc_program.h"
+#include "fs/rpc/rpc_server.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/rpcheader.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr int kReadsAtOnce = 32;         // then the module's other sockets have their turn
+constexpr size_t kDataAlongWith = 1536;  // bulk data up to this size comes with its request
+
+size_t SizeOf(std::span<const iovec> buffers) {
+  return std::accumulate(buffers.begin(), buffers.end(), size_t{0},
+                         [](size_t sum, const iovec& buffer) { return sum + buffer.iov_len; });
+}
+
+// These read procedures have their buffers set up even when no data follows.
+bool SetsUpWithoutData(const RpcWorkArea& wa) {
+  return (wa.programId == 28 && (wa.procedureId == 22 || wa.procedureId == 122)) ||
+         (wa.programId == 35 && wa.procedureId == 3);
+}
+
+}  // namespace
+
+bool TakeReply(RpcWorkArea* wa, std::span<const uint8_t> message, size_t dataLength,
+               bool rdmaPayload, std::span<const iovec>* buffers) {
+  const RpcCallOptions& options = wa->options;
+  if (wa->replyMsg) {
+    if (!wa->replyMsg->ParseFromArray(message.data(), message.size())) {
+      wa->err = EPROTO;
+      return false;
+    }
+  } else if (options.replyBytes) {
+    options.replyBytes(message.size(), message.data(), options.replyBytesArg);
+  }
+  if (options.iovSetup) {
+    if (!dataLength && !SetsUpWithoutData(*wa)) return true;
+    *buffers = options.iovSetup(options.iovSetupArg, dataLength, rdmaPayload);
+    return true;
+  }
+  *buffers = options.replyData;
+  return wa->replyMsg;  // who takes bytes has no buffers for the data
+}
+
+void RpcConnection::SocketReady(uint32_t events) {
+  if (connectState_ == RpcPeer::Connecting) {
+    if (!(events & (EPOLLOUT | EPOLLERR | EPOLLHUP))) return;
+    NotifyConnected();
+  }
+  if (events & ~EPOLLOUT) Receive();
+  if (!out_.empty()) peer_->Transmit();
+}
+
+void RpcConnection::Receive() {
+  bool drained = false;
+  for (int reads = 0; !closed(); reads++) {
+    while (reading_ == kFrames ? ReadFrame() : ReadData()) {
+    }
+    if (closed() || drained || reading_ == kHeldData) break;
+    if (reads == kReadsAtOnce) {
+      ReceiveLater();
+      break;
+    }
+    if (int err = Read(&drained)) CloseConnection(err);
+  }
+  in_.Rest();
+}
+
+void RpcConnection::ReceiveLater() {
+  if (closed() || std::exchange(receivesLater_, true)) return;
+  auto receive = [](void* self, int) {
+    static_cast<RpcConnection*>(self)->receivesLater_ = false;
+    static_cast<RpcConnection*>(self)->Receive();
+  };
+  GlobalDispatch::Execute(receive, this, 0, &receiveWA_);
+}
+
+int RpcConnection::Read(bool* drained) {
+  std::array<iovec, 64> parts;
+  int count = 0;
+  size_t direct = std::min(dataLeft_, room_ - filled_);  // bulk data goes where it belongs
+  const bool all = !buffers_.Map(filled_, direct, std::span(parts).first(parts.size() - 1), &count);
+  direct = SizeOf(std::span(parts).first(count));
+  if (all) {
+    std::span<uint8_t> rest = in_.Room(needed_);
+    parts[count++] = {rest.data(), rest.size()};
+  }
+  ssize_t got;
+  do {
+    got = readv(socket_.get(), parts.data(), count);
+  } while (got < 0 && errno == EINTR);
+  if (got == 0) return ECONNRESET;
+  if (got < 0 && errno != EAGAIN) return errno;
+  *drained = got < static_cast<ssize_t>(SizeOf(std::span(parts).first(count)));
+  if (got < 0) return 0;
+  direct = std::min<size_t>(direct, got);
+  filled_ += direct;
+  dataLeft_ -= direct;
+  in_.Filled(got - direct);
+  return 0;
+}
+
+bool RpcConnection::ReadData() {
+  if (reading_ == kHeldData) return false;
+  std::span<const uint8_t> bytes = in_.bytes();
+  bytes = bytes.first(std::min(bytes.size(), dataLeft_));
+  const size_t kept = std::min(bytes.size(), room_ - filled_);
+  buffers_.CopyIn(bytes.data(), kept, filled_);
+  filled_ += kept;
+  dataLeft_ -= bytes.size();
+  in_.Consume(bytes.size());
+  if (dataLeft_ > 0) return false;
+
+  reading_ = kFrames;
+  room_ = filled_ = 0;
+  if (RpcWorkArea* wa = std::exchange(reader_, nullptr)) EndCall(wa, wa->err);
+  return true;
+}
+
+bool RpcConnection::ReadFrame() {
+  Frame frame;
+  frame.secure = peer_ ? peer_->secure() : partOfSecureCluster.load(std::memory_order_relaxed);
+  const size_t prefixSize = FramePrefix::Size(frame.secure);
+  std::span<uint8_t> bytes = in_.bytes();
+  needed_ = prefixSize;
+  if (bytes.size() < needed_) return false;
+  FramePrefix& prefix = frame.prefix;
+  if (prefix.Decode(frame.secure, bytes.data())) {
+    RPC_LOG("lengths all wrong total=%u, ticket=%u, hdr=%u, msg=%u, received from [%s]",
+            prefix.total, prefix.ticketSize, prefix.headerSize, prefix.messageSize,
+            ip_.toString().c_str());
+    CloseConnection(E2BIG);
+    return false;
+  }
+  if (prefix.total == 0) {  // a wake-up
+    in_.Consume(prefixSize);
+    return true;
+  }
+  needed_ += prefix.bodySize();
+  if (bytes.size() < needed_) return false;
+  in_.Consume(needed_);
+  needed_ = 0;
+  frame.ticket = bytes.subspan(prefixSize, prefix.ticketSize);
+  frame.header = bytes.subspan(prefixSize + prefix.ticketSize, prefix.headerSize);
+  frame.message = {frame.header.data() + prefix.headerSize, prefix.messageSize};
+  dataLeft_ = prefix.dataSize(frame.secure);
+  reading_ = dataLeft_ ? kDiscard : kFrames;  // unless somebody takes the data
+  if (int err = FrameArrived(&frame)) CloseConnection(err);
+  return !closed();
+}
+
+int RpcConnection::FrameArrived(Frame* frame) {
+  RpcHeader& header = module_.receivedHeader();
+  if (int err = ValidateRpcHeader(frame, &header)) return Refuse(err);
+  const uint32_t programId = header.program_proc() >> 16;
+  const uint16_t procedureId = header.program_proc();
+  RpcProgram* program = nullptr;
+  if (header.request() && !(program = module_.server().LookupProgram(programId))) {
+    RPC_LOG("prog: %d, proc %d, RpcProgram not found", programId, procedureId);
+    return ENOSYS;
+  }
+  if (!peer_) {
+    // Only a peer that calls makes a connection; nobody answers what was never asked.
+    if (!header.request()) return EFAULT;
+    if (!module_.Attach(this, header, frame->keyType, frame->openedTicket.get())) {
+      RPC_LOG("Unable to obtain binding for request from [%s]:%u. Closing connection",
+              ip_.toString().c_str(), header.port());
+      return EREMOTE;
+    }
+  }
+  if (int err = ValidateRequest(frame, header)) return err;
+  peer_->inBytes_ += frame->message.size() + dataLeft_;
+  RpcStats& stats = StatsOf(module_.server().iid_).rpc;
+  stats.bytesRecd += frame->prefix.total + 4;
+  if (!settled_) {
+    peerCapabilities_ = header.capabilities();
+    settled_ = ++(header.request() ? seenRequests_ : seenReplies_) > 16;
+  }
+  if (header.request()) {
+    stats.callsRecd++;
+    RequestArrived(*frame, header, program);
+    return 0;
+  }
+  return ReplyArrived(*frame, header);
+}
+
+int RpcConnection::Refuse(int err) {
+  const bool again = err == kErrAuthenticateAgain;
+  if (err != kErrInvalidTicket && !again) return err;
+  if (!peer_) module_.AttachAnon(this);
+  auto call = std::make_unique<RpcCallContext>();
+  call->peerEpoch_ = module_.NextEpoch();
+  call->conn_ = this;
+  calls_.push_back(call.get());
+  peer_->RejectCall(module_.Keep(std::move(call), peer_), again ? 4 : 3, false);
+  return 0;
+}
+
+void RpcConnection::RequestArrived(const Frame& frame, const RpcHeader& header,
+                                   RpcProgram* program) {
+  auto call = std::make_unique<RpcCallContext>();
+  call->program_ = program;
+  call->procedureId_ = header.program_proc();
+  call->callId_ = header.callid();
+  call->connId_ = header.connid();
+  call->sequenceNo_ = header.sequence();
+  call->peerEpoch_ = header.epoch();
+  call->capabilities_ = header.capabilities();
+  call->doNotTimeout_ = header.donottimeout();
+  call->isAuthRequest_ = frame.isAuthRequest;
+  call->knowsSessionKey_ = frame.knowsSessionKey;
+  call->ticket_ = frame.isAuthRequest ? frame.openedTicket : peer_->ticketObtained_;
+  call->keyType_ = frame.keyType;
+  call->peerIp_ = ip_;
+  call->conn_ = this;
+  calls_.push_back(call.get());
+
+  call->bytes_.assign(frame.message.begin(), frame.message.end());
+  call->dataLen_ = dataLeft_;
+  if (dataLeft_ > 0 && dataLeft_ <= kDataAlongWith && in_.bytes().size() >= dataLeft_) {
+    std::span<const uint8_t> data = in_.bytes().first(dataLeft_);
+    call->bytes_.insert(call->bytes_.end(), data.begin(), data.end());
+    in_.Consume(std::exchange(dataLeft_, 0));
+  }
+  call->message_ = {reinterpret_cast<const char*>(call->bytes_.data()), frame.message.size()};
+  call->state_ = dataLeft_ ? RpcCallContext::WaitingForDataRead : RpcCallContext::HaveRequest;
+  reading_ = dataLeft_ ? kHeldData : kFrames;
+  module_.DispatchNewCall(std::move(call), peer_);
+}
+
+int RpcConnection::ReplyArrived(const Frame& frame, const RpcHeader& header) {
+  bool rejected = header.program_proc() >> 16 == ReservedProgramId;
+  int err = rejected ? RpcProgram::GetErrorFromReservedProc(header.program_proc()) : 0;
+  if (rejected && err != ENOSYS) {  // no call of ours can succeed now
+    peer_->CloseAllConnections(err);
+    return 0;
+  }
+  if (frame.prefix.encrypted) peer_->TakeNextSessionKey(header);
+  RpcWorkArea* wa = header.epoch() == peer_->epoch_ ? peer_->calls_.Find(header.callid()) : nullptr;
+  if (!wa) {  // too late
+    RPC_TRACE(1, "Dropping reply, seqno %lu binding epoch %u hdr epoch %u connid %u sock %d",
+              header.sequence(), peer_->epoch_, header.epoch(), myConnId_, socket_.get());
+    return 0;
+  }
+  peer_->calls_.Remove(wa);
+  if (wa->seqNo != header.sequence() || (frame.secure && wa->connId != header.connid())) {
+    RPC_LOG("Wrong call, closing connection");
+    EndCall(wa, EFAULT);
+    return EFAULT;
+  }
+  std::span<const iovec> buffers;
+  wa->err = err;
+  if (!err && TakeReply(wa, frame.message, dataLeft_, header.hasrdmapayload(), &buffers) &&
+      dataLeft_) {
+    GetData(buffers, wa);
+  } else {
+    EndCall(wa, wa->err);
+  }
+  return 0;
+}
+
+}  // namespace kivo::fs

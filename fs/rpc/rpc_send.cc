@@ -1,0 +1,189 @@
+// Writing frames to connections.
+#include <google/protobuf/message_lite.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "fs/common/errors.h"
+#include "fs/common/security/security.h"
+#include "fs/common/stats.h"
+#include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_connection.h"
+#include "fs/rpc/rpc_server.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/rpcheader.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr size_t kBatchBytes = 64 << 10;  // of frames that leave together
+constexpr uint32_t kPlainMessage = 0x40;  // in the header's flags: the frame is sealed, not this
+constexpr uint32_t kTakesPlain = 1;       // the capability of reading such a frame
+
+// One part of a frame in its place there: written in the clear, then sealed where it stands.
+class Part {
+ public:
+  Part(size_t size, bool sealed)
+      : size_(size), sealed_(sealed && size), wireSize_(sealed_ ? size + 32 : size) {}
+
+  size_t wireSize() const { return wireSize_; }
+
+  template <class Write>
+  [[nodiscard]] int Put(uint8_t* place, KeyBytes key, uint8_t* checkByte, Write write) const {
+    uint8_t* clear = place + (sealed_ ? 16 : 0);
+    write(clear);
+    *checkByte = sealed_ ? 0 : ComputeXor({clear, size_});
+    return sealed_ ? Security::Encrypt(key, clear, size_, place, wireSize_, nullptr) : 0;
+  }
+
+ private:
+  const size_t size_;
+  const bool sealed_;
+  const size_t wireSize_;
+};
+
+}  // namespace
+
+void RpcConnection::Queue(RpcWorkArea* wa) {
+  wa->state_ = RpcWorkArea::WaitingToXmit;
+  queue_.push_back(wa);
+  module_.Transmit(peer_);
+}
+
+bool RpcConnection::SendBatch() {
+  if (connectState_ == RpcPeer::Connecting) return false;
+  if (out_.empty()) {
+    while (!closed() && out_.added() - out_.sent() < kBatchBytes) {
+      RpcWorkArea* wa = queue_.pop_front();
+      if (!wa && connectState_ == RpcPeer::Connected) wa = peer_->queue_.pop_front();
+      if (!wa) break;
+      Xmit(wa);
+    }
+  }
+  if (closed() || out_.empty()) return false;
+
+  const uint64_t before = out_.sent();
+  int err = out_.Send(socket_.get());
+  peer_->outBytes_ += out_.sent() - before;
+  StatsOf(module_.server().iid_).rpc.bytesSent += out_.sent() - before;
+  while (!sending_.empty() && sending_.front()->sentAt_ <= out_.sent()) {
+    Sent(sending_.pop_front());
+  }
+  if (err && err != EAGAIN) {
+    RPC_LOG("ntrw: Hard error %d, sock %d ", err, socket_.get());
+    CloseConnection(err);
+  }
+  return err == 0;
+}
+
+void RpcConnection::Xmit(RpcWorkArea* wa) {
+  wa->conn = this;
+  if (int err = FormatMsg(wa)) {
+    module_.Complete(wa, err);
+    // Without a ticket nothing else can leave here either.
+    if (err == kErrNoTicket || err == EKEYEXPIRED) CloseConnection(err);
+    return;
+  }
+  wa->state_ = RpcWorkArea::Xmitting;
+  wa->sentAt_ = out_.added();
+  sending_.push_back(wa);
+  if (!wa->isReply_) peer_->calls_.Add(wa);
+  sentRequest_ = true;
+}
+
+void RpcConnection::Sent(RpcWorkArea* wa) {
+  RPC_TRACE(3, "%s ip [%s]:%u proc %d.%d seq %lu callId %u connid %u sock %d",
+            wa->isReply_ ? "<ReplySent" : "<RequestSent", ip_.toString().c_str(), peer_->port(),
+            wa->programId, wa->procedureId, wa->seqNo, wa->callId, wa->connId, socket_.get());
+  if (wa->isReply_) {
+    module_.Complete(wa, 0);
+  } else if (wa->responseReceived_) {
+    module_.Complete(wa, wa->err);
+  } else {
+    wa->state_ = wa == reader_ ? RpcWorkArea::InDataRead : RpcWorkArea::WaitingForReply;
+  }
+}
+
+int RpcConnection::FormatMsg(RpcWorkArea* wa) {
+  const bool secure = peer_->secure();
+  RpcHeader& header = module_.HeaderFor(*peer_);
+  header.set_request(!wa->isReply_);
+  header.set_program_proc(uint32_t{wa->programId} << 16 | wa->procedureId);
+  if (wa->isReply_) {
+    wa->context->FillHeader(&header);
+  } else {
+    wa->seqNo = ++sequence_;
+    wa->connId = myConnId_;
+    header.set_epoch(peer_->epoch_);
+    header.set_sequence(wa->seqNo);
+    header.set_callid(wa->callId);
+    header.set_connid(wa->connId);
+    if (wa->doNotTimeout_) header.set_donottimeout(true);
+    if (wa->options.hasRdmaPayload) header.set_hasrdmapayload(true);
+  }
+  uint32_t flags = peer_->flags() & 0xdf;
+
+  RpcPeer::FrameKey with;
+  bool sealMessage = wa->encryptMsg_;
+  if (wa->encryptMsg_) {
+    if (int err = peer_->ChooseKey(*wa, !sentRequest_, &with, &header)) return err;
+    if (settled_ && peerCapabilities_ & kTakesPlain) sealMessage = wa->options.encryptProtobuf;
+    if (!sealMessage) flags |= kPlainMessage;
+  }
+  header.set_flags(flags);
+  if (!settled_) header.set_capabilities(kTakesPlain);
+
+  // The message: a protobuf message, one that came serialized, or a single data buffer.
+  std::span<const uint8_t> serialized = wa->serializedMsg;
+  std::span<const iovec> data = wa->options.requestData;
+  if (!wa->message && serialized.empty() && data.size() == 1) {
+    serialized = {static_cast<const uint8_t*>(data[0].iov_base), data[0].iov_len};
+    data = {};
+  }
+  const Part headerPart(header.ByteSizeLong(), wa->encryptMsg_);
+  const Part messagePart(wa->message ? wa->message->ByteSizeLong() : serialized.size(),
+                         sealMessage);
+  size_t dataSize = 0;
+  for (const iovec& piece : data) dataSize += piece.iov_len;
+  if (headerPart.wireSize() > FramePrefix::kMaxHeader ||
+      messagePart.wireSize() > FramePrefix::kMaxMessage ||
+      with.ticket.size() > FramePrefix::kMaxTicket || dataSize > FramePrefix::kMaxData) {
+    RPC_TRACE(1, "rpcbinding: message too big - RPC to %s program %d, procedure %d msglen %zu",
+              peer_->GetPeerSockAddr().c_str(), wa->programId, wa->procedureId,
+              messagePart.wireSize());
+    return E2BIG;
+  }
+
+  FramePrefix prefix;
+  prefix.encrypted = wa->encryptMsg_;
+  prefix.ticketSize = with.ticket.size();
+  prefix.headerSize = headerPart.wireSize();
+  prefix.messageSize = messagePart.wireSize();
+  const size_t prefixSize = FramePrefix::Size(secure);
+  const size_t headSize = prefixSize + prefix.bodySize();
+  prefix.total = headSize - 4 + dataSize;
+
+  uint8_t* const head = out_.Reserve(headSize);
+  uint8_t* place = head + prefixSize;
+  memcpy(place, with.ticket.data(), with.ticket.size());
+  place += with.ticket.size();
+  int err = headerPart.Put(place, with.key, &prefix.headerXor,
+                           [&](uint8_t* out) { header.SerializeWithCachedSizesToArray(out); });
+  place += headerPart.wireSize();
+  if (!err) {
+    err = messagePart.Put(place, with.key, &prefix.messageXor, [&](uint8_t* out) {
+      if (wa->message) {
+        wa->message->SerializeWithCachedSizesToArray(out);
+      } else {
+        memcpy(out, serialized.data(), serialized.size());
+      }
+    });
+  }
+  if (err) return err;
+  prefix.Encode(secure, head);
+  out_.Commit(headSize);
+  out_.Add(data);
+  return 0;
+}
+
+}  // namespace kivo::fs

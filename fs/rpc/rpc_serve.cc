@@ -1,0 +1,155 @@
+// Serving calls: handing them to their programs, and sending what the programs answer. A call of
+// this process to itself goes the same way, without a connection.
+#include <google/protobuf/message_lite.h>
+
+#include <cerrno>
+
+#include "fs/common/iov.h"
+#include "fs/common/stats.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_connection.h"
+#include "fs/rpc/rpc_program.h"
+#include "fs/rpc/rpc_server.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/rpcheader.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+size_t SizeOf(std::span<const iovec> buffers) {
+  size_t size = 0;
+  for (const iovec& buffer : buffers) size += buffer.iov_len;
+  return size;
+}
+
+// Copies the data between two lists of buffers. EPROTO when there is no room for all of it.
+int Copy(std::span<const iovec> from, std::span<const iovec> to) {
+  const size_t size = SizeOf(from);
+  IOVHandler data;
+  data.Init(from, size);
+  return data.CopyOutIovec(to, 0, size) == size ? 0 : EPROTO;
+}
+
+}  // namespace
+
+const CredentialsMsg* RpcCallContext::GetCredentials() const {
+  return ticket_ && ticket_->has_usercreds() ? &ticket_->usercreds() : nullptr;
+}
+
+void RpcCallContext::FillHeader(RpcHeader* header) const {
+  header->set_epoch(peerEpoch_);
+  header->set_sequence(sequenceNo_);
+  header->set_callid(callId_);
+  header->set_connid(connId_);
+  if (doNotTimeout_) header->set_donottimeout(true);
+  if (capabilities_) header->set_capabilities(1);
+}
+
+RpcCallContext* RpcBindingInstance::Keep(std::unique_ptr<RpcCallContext> call, RpcPeer* peer) {
+  activeContexts_.push_back(call.get());
+  peer->contexts_++;
+  call->binding_ = peer;
+  return call.release();
+}
+
+void RpcBindingInstance::DispatchNewCall(std::unique_ptr<RpcCallContext> arrived, RpcPeer* peer) {
+  RpcCallContext* call = Keep(std::move(arrived), peer);
+  call->arrTime_ = GlobalDispatch::CurrentTimeMillis();
+  call->peerPort_ = peer->port();
+  call->natIp_ = peer->natIp_;
+  call->isSecure_ = peer->secure();
+  call->allowImpersonation_ = !peer->secure() || peer->allowImpersonation_;
+  call->impersonationScoped_ = peer->secure() && peer->impersonationScoped_;
+  call->isTenantUser_ = peer->isTenantUser_;
+  RPC_TRACE(4, "<InCall: [%s]:%u c %p pro %p %d.%d e:%d seq:%lu len:%zu",
+            call->peerIp_.toString().c_str(), call->peerPort_, call, call->program_,
+            call->program_->programId(), call->procedureId_, call->peerEpoch_, call->sequenceNo_,
+            call->message_.size());
+
+  if (auto dispatch = call->program_->dispatchFunc()) return dispatch(peer, call);
+  auto run = [](void* arg, int) {
+    auto* call = static_cast<RpcCallContext*>(arg);
+    call->program_->RequestArrived(call->binding_, call);
+  };
+  GlobalDispatch::ExecuteAt(server_.iid_, call->program_->CpuQ(call->procedureId_), run, call, 0,
+                            &call->globalWA_);
+}
+
+void RpcBindingInstance::FreeContext(RpcCallContext* context) {
+  std::unique_ptr<RpcCallContext> call(context);
+  // Data that nobody has read must not block the connection.
+  if (call->conn_ && call->state_ == RpcCallContext::WaitingForDataRead) {
+    call->conn_->DiscardData(nullptr);
+  }
+  call->binding_->contexts_--;
+}
+
+void RpcPeer::GetDataStart(RpcWorkArea* wa) {
+  RpcCallContext* call = wa->context;
+  std::span<const iovec> buffers = wa->options.replyData;
+  if (call->localWA_)
+    return module_.Complete(wa, Copy(call->localWA_->options.requestData, buffers));
+  if (call->state_ == RpcCallContext::HaveRequest) {
+    const iovec data = {call->bytes_.data() + call->message_.size(),
+                        call->bytes_.size() - call->message_.size()};
+    return module_.Complete(wa, Copy({&data, 1}, buffers));
+  }
+  if (!call->conn_) return module_.Complete(wa, ENOTCONN);
+  call->state_ = RpcCallContext::ReadingData;
+  module_.RememberWA(wa, timeoutSeconds_ * uint64_t{1000});
+  call->conn_->GetData(buffers, wa);
+}
+
+void RpcPeer::NewReply(RpcWorkArea* wa) {
+  RpcCallContext* call = wa->context;
+  if (call->localWA_) return module_.LocalReply(wa);
+  if (!call->conn_) return module_.Complete(wa, ESTALE);
+  if (!call->doNotTimeout_) module_.RememberWA(wa, timeoutSeconds_ * uint64_t{1000});
+  call->conn_->Queue(wa);
+}
+
+// ---- Calls of this process to itself
+
+void RpcBindingInstance::LocalRequest(RpcWorkArea* wa) {
+  RpcProgram* program = server_.LookupProgram(wa->programId);
+  if (!program) return Complete(wa, ENOSYS);
+  StatsOf(server_.iid_).rpc.localCallsRecd++;
+  auto call = std::make_unique<RpcCallContext>();
+  call->program_ = program;
+  call->procedureId_ = wa->procedureId;
+  call->localWA_ = wa;
+  std::span<const iovec> data = wa->options.requestData;
+  if (wa->message) {
+    call->bytes_.resize(wa->message->ByteSizeLong());
+    wa->message->SerializeWithCachedSizesToArray(call->bytes_.data());
+    call->dataLen_ = SizeOf(data);
+  } else {  // the data is the serialized request
+    call->bytes_.resize(SizeOf(data));
+    const iovec bytes = {call->bytes_.data(), call->bytes_.size()};
+    (void)Copy(data, {&bytes, 1});
+  }
+  call->message_ = {reinterpret_cast<const char*>(call->bytes_.data()), call->bytes_.size()};
+  DispatchNewCall(std::move(call), wa->callBinding);
+}
+
+void RpcBindingInstance::LocalReply(RpcWorkArea* reply) {
+  RpcWorkArea* wa = reply->context->localWA_;
+  if (reply->programId == ReservedProgramId) {
+    Complete(wa, RpcProgram::GetErrorFromReservedProc(reply->procedureId));
+    return Complete(reply, 0);
+  }
+  const std::string message =
+      reply->message ? reply->message->SerializeAsString()
+                     : std::string(reply->serializedMsg.begin(), reply->serializedMsg.end());
+  std::span<const iovec> data = reply->options.requestData, buffers;
+  wa->err = 0;
+  if (TakeReply(wa, {reinterpret_cast<const uint8_t*>(message.data()), message.size()},
+                SizeOf(data), false, &buffers)) {
+    wa->err = Copy(data, buffers);
+  }
+  Complete(wa, wa->err);
+  Complete(reply, 0);
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,199 @@
+// Whether a frame may be believed, and opening it when it is sealed.
+//
+// A sealed frame of a client that opens a connection carries a ticket, which holds the key of the
+// frame; every later one is sealed with a key that both sides know: the session key or, before
+// there is one, the key of the ticket that this side presented. Session keys change now and then.
+// The peer that has moved on to the next key is followed.
+#include <cerrno>
+
+#include "fs/common/errors.h"
+#include "fs/common/security/security.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_connection.h"
+#include "fs/rpc/rpc_program.h"
+#include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/rpcheader.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr uint32_t kPlainMessage = 0x40;  // in the header's flags
+constexpr uint32_t kChallenge = SecureServerProgramId << 16 | ChallengeResponseProc;
+
+bool ParseHeader(std::span<const uint8_t> bytes, RpcHeader* header) {
+  if (header->ParseFromArray(bytes.data(), bytes.size()) && header->version() == 1) return true;
+  RPC_TRACE(2, "Rpc header is incorrect");
+  return false;
+}
+
+// Opens the header into `clear` and parses it.
+int OpenHeader(KeyBytes key, std::span<const uint8_t> sealed, RpcHeader* header) {
+  uint8_t clear[FramePrefix::kMaxHeader];
+  int length = 0;
+  if (int err =
+          Security::Decrypt(key, sealed.data(), sealed.size(), clear, sizeof clear, &length)) {
+    return err;
+  }
+  return ParseHeader({clear, static_cast<size_t>(length)}, header) ? 0 : EFAULT;
+}
+
+}  // namespace
+
+int RpcConnection::ValidateRpcHeader(Frame* frame, RpcHeader* header) {
+  const FramePrefix& prefix = frame->prefix;
+  if (!prefix.encrypted) {
+    if (ComputeXor(frame->header) != prefix.headerXor) {
+      RPC_TRACE(2, "hdr xor failed");
+      return EFAULT;
+    }
+    return ParseHeader(frame->header, header) ? 0 : EFAULT;
+  }
+  int err = prefix.ticketSize ? OpenWithTicket(frame, header) : OpenWithSessionKey(frame, header);
+  if (err) return err;
+  frame->isAuthRequest = header->request() && header->program_proc() == kChallenge;
+  return 0;
+}
+
+int RpcConnection::OpenWithTicket(Frame* frame, RpcHeader* header) {
+  auto ticket = std::make_shared<Ticket>();
+  const Security* security = Security::GetSecurityInstance();
+  const int length = frame->ticket.size();
+  int err = security->DecryptTicket(frame->ticket.data(), length, ticket.get(), &ip_);
+  if (err) {
+    static LogThrottle throttle;
+    if (int hits = throttle.Hit()) {
+      RPC_LOG(
+          "Unable to decrypt server ticket from sock %d using serverkey, ipAddr [%s], Err = %d "
+          "hit %d times",
+          socket_.get(), ip_.toString().c_str(), err, hits);
+    }
+    return err == ENOENT ? kErrAuthenticateAgain : kErrInvalidTicket;
+  }
+  if (!ticket->usercreds().has_uid() || !ticket->has_userkey() ||
+      Security::GetTicketKeyType(frame->ticket.data(), length, &frame->keyType) ||
+      OpenHeader(ticket->userkey(), frame->header, header)) {
+    RPC_TRACE(2, "Ticket from %d does not open its frame. Invalid ticket", socket_.get());
+    return kErrInvalidTicket;
+  }
+  frame->key = ticket->userkey();
+  frame->openedTicket = std::move(ticket);
+  return 0;
+}
+
+int RpcConnection::OpenWithSessionKey(Frame* frame, RpcHeader* header) {
+  if (!peer_) {
+    RPC_TRACE(2, "Packet came with session key. However, the connection (%d) is not known",
+              socket_.get());
+    return EFAULT;
+  }
+  frame->knowsSessionKey = !peer_->sessionKey_.empty();
+  for (const std::string* key : peer_->FrameKeys()) {
+    if (key->empty() || OpenHeader(AsKey(*key), frame->header, header)) continue;
+    if (key == &peer_->nextSessionKey_) {
+      RPC_TRACE(2, "Changing session key for %s", peer_->GetPeerSockAddr().c_str());
+      peer_->ChangeSessionKey();
+      key = &peer_->sessionKey_;
+    }
+    frame->key = AsKey(*key);
+    return 0;
+  }
+  RPC_TRACE(2,
+            "Unable to decrypt packet data using session key. Packet from %s appears to be "
+            "tampered",
+            peer_->GetPeerSockAddr().c_str());
+  return EFAULT;
+}
+
+int RpcConnection::ValidateRequest(Frame* frame, const RpcHeader& header) {
+  const uint32_t program = header.program_proc() >> 16;
+  const uint16_t procedure = header.program_proc();
+  const char* const kind = header.request() ? "request" : "response";
+  if (peer_->flags() && header.myid() && peer_->peerId() && !peer_->anon_ &&
+      header.myid() != peer_->peerId()) {
+    RPC_LOG("peerid %lx in binding %p, conn %p, ip [%s]:%u doesn't match peerid %lx in rpc hdr",
+            peer_->peerId(), peer_, this, ip_.toString().c_str(), peer_->port(), header.myid());
+    module_.RemoveIP(peer_, ip_);
+    return ECONNRESET;
+  }
+  // A rejection may come in the clear: the server may have found no key to seal it with.
+  const bool rejection = !header.request() && program == ReservedProgramId;
+  if (frame->prefix.encrypted != peer_->secure() && !(peer_->secure() && rejection)) {
+    RPC_LOG("Received an %s %s (%d.%d) on %s binding from [%s]:%u. Closing connection",
+            peer_->secure() ? "unencrypted" : "encrypted", kind, program, procedure,
+            peer_->secure() ? "secure" : "non-secure", ip_.toString().c_str(), peer_->port());
+    return EFAULT;
+  }
+
+  std::span<uint8_t>& message = frame->message;
+  if (!frame->prefix.encrypted || header.flags() & kPlainMessage) {
+    if (ComputeXor(message) != frame->prefix.messageXor) {
+      RPC_TRACE(2, "proto xor failed, msgLen %zu expected %u found %u ", message.size(),
+                frame->prefix.messageXor, ComputeXor(message));
+      return EFAULT;
+    }
+  } else if (!message.empty()) {
+    int length = Security::GetDecryptedSize(message.size());
+    uint8_t* const clear = message.data() + 16;  // where it may be opened in place
+    if (length < 0 ||
+        Security::Decrypt(frame->key, message.data(), message.size(), clear, length, &length)) {
+      RPC_TRACE(2, "Unable to decrypt message for prog %d, proc %d callid %u seqNo %lu", program,
+                procedure, header.callid(), header.sequence());
+      return EFAULT;
+    }
+    message = {clear, static_cast<size_t>(length)};
+  }
+  if (!frame->prefix.encrypted) return 0;
+
+  if (header.request()) {
+    if (frame->openedTicket && !frame->isAuthRequest) {
+      // The ticket alone proves nothing about this connection: it must name the session as well.
+      if (!peer_->IsSessionKey(header.sessionkey().key())) {
+        RPC_TRACE(2, "Peer %s sent an invalid session key. Closing connection",
+                  peer_->GetPeerSockAddr().c_str());
+        return EFAULT;
+      }
+      frame->knowsSessionKey = true;
+    }
+    if (IsReplayAttack(header)) return EFAULT;
+  }
+  if (frame->knowsSessionKey && connectState_ == RpcPeer::Authenticating) {
+    peer_->MarkAuthenticated();
+  }
+  return 0;
+}
+
+bool RpcConnection::IsReplayAttack(const RpcHeader& header) {
+  if (!header.has_connid()) {
+    RPC_TRACE(2, "Connection id missing in Rpc header from %d", socket_.get());
+    return true;
+  }
+  if (!knowPeerId_) {
+    for (const auto& other : peer_->connections_) {
+      if (!other->knowPeerId_ || other->peerConnId_ != header.connid()) continue;
+      RPC_TRACE(2,
+                "Connection from [%s]:%u has a connection id that matches the connection id of "
+                "another known connection [%s]:%u. This indicates a replay attack",
+                ip_.toString().c_str(), peer_->port(), other->ip_.toString().c_str(),
+                peer_->port());
+      return true;
+    }
+    knowPeerId_ = true;
+    peerConnId_ = header.connid();
+  }
+  if (peerConnId_ != header.connid()) {
+    RPC_TRACE(2, "Connection id is incorrect in Rpc header, expected %u, got %u", peerConnId_,
+              header.connid());
+    return true;
+  }
+  if (header.sequence() <= lastSeenSequence_) {
+    RPC_TRACE(2, "Sequence number of request went back in time, last seen %lu, got %lu",
+              lastSeenSequence_, header.sequence());
+    return true;
+  }
+  lastSeenSequence_ = header.sequence();
+  return false;
+}
+
+}  // namespace kivo::fs
