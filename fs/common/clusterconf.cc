@@ -77,13 +77,17 @@ bool ClusterConfEntry::Parse(std::string_view line, size_t maxHosts, Options opt
         return false;
       }
     } else if (vec_.size() < maxHosts) {
-      DIVAHost host(word);
-      if (host.GetNumIps() > 0) vec_.push_back(std::move(host));
+      AddHost(word);
     }
   }
   if (vec_.empty()) return false;
   if (options == Options::kKeep) SetClusterConfParsingDone();
   return true;
+}
+
+void ClusterConfEntry::AddHost(std::string_view word) {
+  DIVAHost host(word);
+  if (host.GetNumIps() > 0) vec_.push_back(std::move(host));
 }
 
 bool ClusterConfEntry::ContainsIP(const IpAddr& ip, int port) const {

@@ -59,8 +59,7 @@ class ClusterConfEntry {
   static constexpr size_t kMaxHosts = 128;
 
   ClusterConfEntry() = default;
-  ClusterConfEntry(std::string_view name, std::vector<DIVAHost> hosts)
-      : name_(name), vec_(std::move(hosts)), hash_(HashCode(name)) {}
+  explicit ClusterConfEntry(std::string_view name) : name_(name), hash_(HashCode(name)) {}
 
   enum class Options { kKeep, kSkip };
 
@@ -68,6 +67,9 @@ class ClusterConfEntry {
   // no host with an address, or has an option that is refused. Hosts beyond `maxHosts` are left
   // out. Unless skipped, the options go to the process's cluster options.
   bool Parse(std::string_view line, size_t maxHosts = kMaxHosts, Options options = Options::kKeep);
+
+  // Adds a host, unless it has no address.
+  void AddHost(std::string_view word);
 
   const std::string& GetClusterName() const { return name_; }
   const std::vector<DIVAHost>& GetDIVAHosts() const { return vec_; }
@@ -78,7 +80,7 @@ class ClusterConfEntry {
  private:
   std::string name_;
   std::vector<DIVAHost> vec_;
-  uint64_t hash_ = 0;
+  uint64_t hash_ = 0;  // of the whole line, or of the name alone
 };
 
 // Reads the clusters file for one answer: make it, ask, and drop it. What it hands out lives until
