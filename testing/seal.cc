@@ -1,6 +1,5 @@
 #include "testing/seal.h"
 
-#include <dlfcn.h>
 #include <openssl/evp.h>
 #include <sys/random.h>
 
@@ -8,33 +7,21 @@
 #include <cstdlib>
 #include <memory>
 
+#include "testing/openssl.h"
+
 namespace kivo::fs::standin {
 namespace {
-
-template <class Function>
-Function* Symbol(const char* name) {
-  static void* const library = [] {
-    for (const char* file : {"libcrypto.so.3", "libcrypto.so.1.1", "libcrypto.so"}) {
-      if (void* handle = dlopen(file, RTLD_NOW | RTLD_LOCAL)) return handle;
-    }
-    fprintf(stderr, "libcrypto is missing: %s\n", dlerror());
-    abort();
-  }();
-  return reinterpret_cast<Function*>(dlsym(library, name));
-}
-
-#define CRYPTO(name) static const auto name##_ = Symbol<decltype(name)>(#name)
 
 // Runs one text through the cipher. `tag` is filled when sealing and checked when opening.
 bool Run(bool seal, std::string_view key, std::string_view iv, std::string_view in, char* out,
          char* tag) {
-  CRYPTO(EVP_CIPHER_CTX_new);
-  CRYPTO(EVP_CIPHER_CTX_free);
-  CRYPTO(EVP_CIPHER_CTX_ctrl);
-  CRYPTO(EVP_aes_256_gcm);
-  CRYPTO(EVP_CipherInit_ex);
-  CRYPTO(EVP_CipherUpdate);
-  CRYPTO(EVP_CipherFinal_ex);
+  OPENSSL(EVP_CIPHER_CTX_new);
+  OPENSSL(EVP_CIPHER_CTX_free);
+  OPENSSL(EVP_CIPHER_CTX_ctrl);
+  OPENSSL(EVP_aes_256_gcm);
+  OPENSSL(EVP_CipherInit_ex);
+  OPENSSL(EVP_CipherUpdate);
+  OPENSSL(EVP_CipherFinal_ex);
   const auto bytes = [](const char* p) { return reinterpret_cast<const unsigned char*>(p); };
   const auto output = reinterpret_cast<unsigned char*>(out);
 

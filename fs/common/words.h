@@ -7,12 +7,13 @@
 namespace kivo::fs {
 
 // Takes the next word off the text. Separators before it, however many, are skipped; the word is
-// empty only at the end of the text.
+// empty only at the end of the text. `separators` is one character or a text of several.
 //
 //   while (!(word = NextWord(&line, ' ')).empty()) ...
-inline std::string_view NextWord(std::string_view* text, char separator) {
-  text->remove_prefix(std::min(text->find_first_not_of(separator), text->size()));
-  const std::string_view word = text->substr(0, text->find(separator));
+template <class Separators>
+std::string_view NextWord(std::string_view* text, Separators separators) {
+  text->remove_prefix(std::min(text->find_first_not_of(separators), text->size()));
+  const std::string_view word = text->substr(0, text->find_first_of(separators));
   text->remove_prefix(word.size());
   return word;
 }

@@ -7,29 +7,38 @@
 #include <string>
 
 #include "fs/common/security/data_encryption.h"
+#include "fs/common/words.h"
 
 namespace kivo::fs {
 namespace {
 
-std::string_view NextWord(std::string_view* line) {
-  constexpr std::string_view kBlanks = " \t\r";
-  line->remove_prefix(std::min(line->find_first_not_of(kBlanks), line->size()));
-  std::string_view word = line->substr(0, line->find_first_of(kBlanks));
-  line->remove_prefix(word.size());
-  return word;
+constexpr std::string_view kBlanks = " \t\r";
+
+std::string_view NextLine(std::string_view* text) {
+  std::string_view line = text->substr(0, text->find('\n'));
+  text->remove_prefix(std::min(line.size() + 1, text->size()));
+  return line;
 }
 
 }  // namespace
 
 bool NextEntry(std::string_view* text, std::string_view* first, std::string_view* second) {
   while (!text->empty()) {
-    std::string_view line = text->substr(0, text->find('\n'));
-    text->remove_prefix(std::min(line.size() + 1, text->size()));
-    *first = NextWord(&line);
-    *second = NextWord(&line);
+    std::string_view line = NextLine(text);
+    *first = NextWord(&line, kBlanks);
+    *second = NextWord(&line, kBlanks);
     if (!first->empty() && first->front() != '#') return true;
   }
   return false;
+}
+
+std::string ReplaceEntry(std::string_view text, std::string_view first, std::string_view second) {
+  std::string result;
+  while (!text.empty()) {
+    std::string_view line = NextLine(&text), rest = line;
+    if (NextWord(&rest, kBlanks) != first) result.append(line) += '\n';
+  }
+  return result.append(first).append(" ").append(second) += '\n';
 }
 
 std::string EncodeEntry(const google::protobuf::MessageLite& message) {

@@ -15,6 +15,9 @@ namespace kivo::fs {
 // Takes the next line with an entry off the text and gives its first two words; false at the end.
 bool NextEntry(std::string_view* text, std::string_view* first, std::string_view* second);
 
+// The text with this entry at its end, in the place of those that began with the same word.
+std::string ReplaceEntry(std::string_view text, std::string_view first, std::string_view second);
+
 // Empty when it fails, which only the lack of a random source makes it.
 std::string EncodeEntry(const google::protobuf::MessageLite& message);
 
