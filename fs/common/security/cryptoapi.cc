@@ -11,37 +11,41 @@ namespace {
 
 enum Direction { kSeal, kOpen };
 
-// Making a cipher context costs several times what a short message does, so each thread keeps one
-// for either direction. They are plain pointers because a thread may still encrypt after its
-// thread-local objects are gone: what the process does at its exit comes last.
-constinit thread_local EVP_CIPHER_CTX* t_contexts[2] = {};
+// Making a cipher context and setting its key cost more than a short message does. So each thread
+// keeps a context for either direction, with the key of the last message: the next one often has
+// the same. These are plain data because a thread may still encrypt after its thread-local objects
+// are gone: what a process does at its exit comes last.
+struct KeptCipher {
+  EVP_CIPHER_CTX* context;
+  bool hasKey;
+  std::array<uint8_t, kCryptoKeySize> key;
+};
+constinit thread_local KeptCipher t_ciphers[2] = {};
 
-struct ContextRelease {
-  ~ContextRelease() {
-    for (EVP_CIPHER_CTX*& context : t_contexts) {
-      if (context) EVP_CIPHER_CTX_free(std::exchange(context, nullptr));
+struct CipherRelease {
+  ~CipherRelease() {
+    for (KeptCipher& kept : t_ciphers) {
+      if (kept.context) EVP_CIPHER_CTX_free(kept.context);
+      kept = {};
     }
   }
 };
 
-// With a null cipher the one set before stays.
+// A null cipher or key leaves the one set before.
 bool Init(Direction direction, EVP_CIPHER_CTX* context, const EVP_CIPHER* cipher,
           const uint8_t* key, const uint8_t* iv) {
   return 1 == (direction == kSeal ? EVP_EncryptInit_ex(context, cipher, nullptr, key, iv)
                                   : EVP_DecryptInit_ex(context, cipher, nullptr, key, iv));
 }
 
-// The calling thread's context for AES-256-GCM with our size of IV. Null without OpenSSL.
-EVP_CIPHER_CTX* ThreadContext(Direction direction) {
-  EVP_CIPHER_CTX*& kept = t_contexts[direction];
-  if (kept) [[likely]]
-    return kept;
-  static thread_local ContextRelease atThreadEnd;
+// A new context for AES-256-GCM with our size of IV. Null without OpenSSL.
+EVP_CIPHER_CTX* NewContext(Direction direction) {
+  static thread_local CipherRelease atThreadEnd;
   EVP_CIPHER_CTX* context = EVP_CIPHER_CTX_new();
   if (!context) return nullptr;
   if (Init(direction, context, EVP_aes_256_gcm(), nullptr, nullptr) &&
       EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_GCM_SET_IVLEN, kCryptoIvSize, nullptr) == 1) {
-    return kept = context;
+    return context;
   }
   EVP_CIPHER_CTX_free(context);
   return nullptr;
@@ -49,10 +53,16 @@ EVP_CIPHER_CTX* ThreadContext(Direction direction) {
 
 // Starts a message on the thread's context.
 int Start(Direction direction, CryptoKey key, const uint8_t* iv, EVP_CIPHER_CTX** context) {
-  *context = ThreadContext(direction);
-  if (!*context) return handleErrorsCrypto("Cannot create SSL context", EIO);
-  if (Init(direction, *context, nullptr, key.data(), iv)) return 0;
-  return handleErrorsCrypto("Cannot initialize key and IV", EIO);
+  KeptCipher& kept = t_ciphers[direction];
+  if (!kept.context) [[unlikely]]
+    kept.context = NewContext(direction);
+  if (!kept.context) return handleErrorsCrypto("Cannot create SSL context", EIO);
+  *context = kept.context;
+  bool sameKey = kept.hasKey && std::ranges::equal(kept.key, key);
+  kept.hasKey = Init(direction, kept.context, nullptr, sameKey ? nullptr : key.data(), iv);
+  if (!kept.hasKey) return handleErrorsCrypto("Cannot initialize key and IV", EIO);
+  if (!sameKey) std::ranges::copy(key, kept.key.begin());
+  return 0;
 }
 
 // Runs `length` bytes through the cipher, straight from one list to the other, in the pieces that

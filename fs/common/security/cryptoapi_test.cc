@@ -112,6 +112,8 @@ TEST(Gcm, RefusesDamagedAndShortInput) {
     EXPECT_EQ(gcmDecrypt(sealed, kKey, plain, &length), EIO) << &byte - sealed.data();
     byte ^= 4;
   }
+  const Bytes otherKey(32);
+  EXPECT_EQ(gcmDecrypt(sealed, CryptoKey(otherKey), plain, &length), EIO);
   EXPECT_EQ(gcmDecrypt(sealed, kKey, plain, &length), 0) << "a failure harms no later message";
   for (size_t size = 1; size < 32; size++) {
     EXPECT_EQ(gcmDecrypt(std::span(sealed).first(size), kKey, plain, &length), EINVAL) << size;

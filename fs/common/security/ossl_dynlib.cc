@@ -65,6 +65,7 @@ std::shared_ptr<OsslDyn> OsslDyn::getInstance() {
 }
 
 int OsslDyn::init(std::string* report) {
+  if (ended_) return -1;
   if (isInitialised()) {
     *report = "Dynamic Loading OpenSSL already initialised";
     return 0;
@@ -75,6 +76,15 @@ int OsslDyn::init(std::string* report) {
     return -1;
   }
   *report += crypto;
+  // At exit OpenSSL frees what our threads, which run until the very end, still use. Where it was
+  // started before us and does so all the same, calls fail from then on.
+  if (auto* start = OPENSSL_init_crypto.Bound()) start(OPENSSL_INIT_NO_ATEXIT, nullptr);
+  if (auto* atEnd = g_crypto.load()->Find<int(void (*)())>("OPENSSL_atexit")) {
+    atEnd([] {
+      ended_ = true;
+      initialised_ = false;
+    });
+  }
   initialised_.store(true, std::memory_order_release);
   return 0;
 }
@@ -110,6 +120,7 @@ int OsslDyn::linkSym(OsslSlot* slot, SharedLibrary* library) {
 bool initOssl() {
   std::string report;
   if (kivo::fs::OsslDyn::getInstance()->init(&report) == 0) return true;
-  fprintf(stderr, "%s:%d: %s", "fs/common/security/ossl_dynlib", __LINE__, report.c_str());
+  if (!report.empty())
+    fprintf(stderr, "%s:%d: %s", "fs/common/security/ossl_dynlib", __LINE__, report.c_str());
   return false;
 }

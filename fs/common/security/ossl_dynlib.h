@@ -139,6 +139,7 @@ class OsslDyn {
   OsslDyn() = default;
 
   static inline std::atomic<bool> initialised_ = false;
+  static inline std::atomic<bool> ended_ = false;
 };
 
 template <class Signature>
@@ -163,6 +164,11 @@ class OsslFunction<Result(Args...)> : public OsslSlot {
     } else {
       return Result();
     }
+  }
+
+  // Null until the library is loaded, and when it lacks the function.
+  auto Bound() const {
+    return reinterpret_cast<Result (*)(Args...)>(address.load(std::memory_order_relaxed));
   }
 
  private:

@@ -116,5 +116,27 @@ TEST(OsslDyn, OldRelease) {
   EVP_MD_CTX_free(context);
 }
 
+// What a host does at its exit, after OpenSSL's own end, may still encrypt: a last flush, or a
+// thread that runs until the end. Only where the host started OpenSSL itself does that fail.
+TEST(OsslDyn, AtExit) {
+  static auto encrypt = [] {
+    uint8_t key[32] = {}, out[100];
+    int err = 0;
+    std::thread([&] { err = DataEncryption::Encrypt(key, "abc", 3, out, 100, nullptr); }).join();
+    return err;
+  };
+  auto runAndExit = [](bool hostIsFirst) {
+    atexit([] { _exit(encrypt()); });
+    SharedLibrary crypto;
+    if (hostIsFirst && crypto.Open("libcrypto.so.3") == 0) {
+      crypto.Find<decltype(::OPENSSL_init_crypto)>("OPENSSL_init_crypto")(
+          OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
+    }
+    exit(encrypt() == 0 ? 100 : 101);
+  };
+  EXPECT_EXIT(runAndExit(false), ::testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(runAndExit(true), ::testing::ExitedWithCode(EIO), "");
+}
+
 }  // namespace
 }  // namespace kivo::fs
