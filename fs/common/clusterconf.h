@@ -59,7 +59,7 @@ class ClusterConfEntry {
   static constexpr size_t kMaxHosts = 128;
 
   ClusterConfEntry() = default;
-  explicit ClusterConfEntry(std::string_view name) : name_(name), hash_(HashCode(name)) {}
+  explicit ClusterConfEntry(std::string_view name) : name_(name) {}
 
   enum class Options { kKeep, kSkip };
 
@@ -73,14 +73,16 @@ class ClusterConfEntry {
 
   const std::string& GetClusterName() const { return name_; }
   const std::vector<DIVAHost>& GetDIVAHosts() const { return vec_; }
-  uint64_t GetHash() const { return hash_; }
+  uint64_t GetHash() const { return hash_; }  // of the line, in the cluster table of the name
 
   bool ContainsIP(const IpAddr& ip, int port) const;
+
+ protected:
+  uint64_t hash_ = 0;
 
  private:
   std::string name_;
   std::vector<DIVAHost> vec_;
-  uint64_t hash_ = 0;  // of the whole line, or of the name alone
 };
 
 // Reads the clusters file for one answer: make it, ask, and drop it. What it hands out lives until

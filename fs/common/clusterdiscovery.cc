@@ -138,7 +138,10 @@ FCClusterConfEntry* FCClusterConfParser::AddKivoDBCluster(const char* hosts) {
   std::string_view list = hosts;
   std::string_view item = NextWord(&list, ',');
   ClusterConfEntry entry(item);  // named after its first host
-  for (; !item.empty(); item = NextWord(&list, ',')) entry.AddHost(item);
+  for (; !item.empty() && entry.GetDIVAHosts().size() < FCClusterConfEntry::kMaxHosts;
+       item = NextWord(&list, ',')) {
+    entry.AddHost(item);
+  }
   return Append(std::move(entry));
 }
 

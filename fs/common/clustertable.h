@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <ctime>
 #include <deque>
-#include <istream>
+#include <iosfwd>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -28,7 +28,9 @@ class FCClusterConfEntry : public ClusterConfEntry {
  public:
   static constexpr size_t kMaxHosts = 12;
 
-  explicit FCClusterConfEntry(ClusterConfEntry entry) : ClusterConfEntry(std::move(entry)) {}
+  explicit FCClusterConfEntry(ClusterConfEntry entry) : ClusterConfEntry(std::move(entry)) {
+    hash_ = HashCode(GetClusterName());
+  }
 
   // The file client and the key-value store client; null before one is set.
   std::shared_ptr<KivClient> GetClient() const;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "fs/common/cluster_options.h"
 #include "fs/common/diva_ip_port_info.h"
@@ -227,7 +228,7 @@ TEST_F(ClusterTableTest, FindsClustersByHostList) {
   std::string list = "10.0.0.5";
   while (list.size() < 1015) list += ",10.0.0.5";
   list += std::string(1023 - list.size(), ',');
-  EXPECT_NE(table.AddKivoDBCluster(list.c_str()), nullptr);
+  EXPECT_EQ(table.AddKivoDBCluster(list.c_str())->GetDIVAHosts().size(), 12u);
   list += ',';
   EXPECT_EQ(table.AddKivoDBCluster(list.c_str()), nullptr);
   EXPECT_EQ(table.LookupKivoDBCluster(list.c_str()), nullptr);
@@ -302,6 +303,23 @@ TEST_F(ClusterTableTest, KeepsClientsUntilItsEnd) {
   EXPECT_EQ(alive.use_count(), 3);
   table_.reset();
   EXPECT_EQ(alive.use_count(), 1);
+}
+
+TEST_F(ClusterTableTest, GrowsWhileOthersRead) {
+  FCClusterConfParser& table = Make("c1 10.0.0.1\n");
+  std::vector<std::jthread> threads;
+  for (int id = 1; id <= 4; id++) {
+    threads.emplace_back([&table, id] {
+      for (int i = 1; i <= 50; i++) {
+        const std::string host = "10.0." + std::to_string(id) + "." + std::to_string(i);
+        const FCClusterConfEntry* added = table.AddCluster(host.c_str(), 7222);
+        EXPECT_EQ(table.LookupCluster(host.c_str(), 7222), added);
+        EXPECT_EQ(table.RefreshClusters(), 0);
+      }
+    });
+  }
+  threads.clear();
+  EXPECT_STREQ(table.GetDefaultClusterName(), "c1");
 }
 
 }  // namespace
