@@ -1,0 +1,373 @@
+// What the file servers answer about the contents of files. The bytes travel with the call, or,
+// for callers on this host, lie in their shared-memory segment.
+#include <sys/shm.h>
+
+#include "fs/common/checksum.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/expand.h"
+#include "testing/cluster/standin_cluster.h"
+#include "testing/seal.h"
+
+namespace kivo::fs::standin {
+namespace {
+
+constexpr int kProgram = FileServerProgramId;
+
+// The callers' segments, attached when first named.
+class Segments {
+ public:
+  // The bytes at `offset`, null when the segment does not hold them.
+  char* At(int id, uint64_t offset, uint64_t size) {
+    std::lock_guard lock(mutex_);
+    auto found = segments_.find(id);
+    if (found == segments_.end()) {
+      DropUnused();
+      void* base = shmat(id, nullptr, 0);
+      shmid_ds state;
+      if (base == reinterpret_cast<void*>(-1) || shmctl(id, IPC_STAT, &state) != 0) return nullptr;
+      found = segments_.insert({id, {static_cast<char*>(base), state.shm_segsz}}).first;
+    }
+    const auto& [base, length] = found->second;
+    return offset <= length && size <= length - offset ? base + offset : nullptr;
+  }
+
+ private:
+  // A segment that only we still hold belonged to a process that has ended.
+  void DropUnused() {
+    std::erase_if(segments_, [](const auto& segment) {
+      shmid_ds state;
+      if (shmctl(segment.first, IPC_STAT, &state) == 0 && state.shm_nattch > 1) return false;
+      shmdt(segment.second.first);
+      return true;
+    });
+  }
+
+  std::mutex mutex_;
+  std::map<int, std::pair<char*, uint64_t>> segments_;
+};
+
+Segments segments;
+
+constexpr int kBadChecksum = 119;
+constexpr uint64_t kMaxWrite = 16 << 20;
+constexpr uint64_t kMaxChunks = 1 << 20;  // of one file
+constexpr uint32_t kMaxStripelets = 1 << 10;
+
+// Where in its file a chunk begins.
+uint64_t ChunkStart(const Node& file, int64_t chunk) {
+  return chunk < 0 ? 0 : chunk * file.attr->chunksize();
+}
+
+uint64_t CountChunks(const Node& file) {
+  const uint64_t size = file.attr->chunksize();
+  if (file.attr->size() == 0) return 0;
+  return size == 0 ? 1 : (file.attr->size() - 1) / size + 1;
+}
+
+bool IsLastChunk(const Node& file, int64_t chunk) {
+  return std::max<int64_t>(chunk, 0) + 1 >= static_cast<int64_t>(CountChunks(file));
+}
+
+int Read(StandInCluster* c, const ReadFileRequest& request, ReadFileResponse& reply, Call& call) {
+  static const std::shared_ptr<const char> zeros(new char[kPageSize](),
+                                                 std::default_delete<const char[]>());
+  struct Block {
+    Page page;
+    uint32_t from;
+    uint32_t size;
+  };
+  std::vector<Block> blocks;
+  {
+    std::lock_guard lock(c->mutex);
+    Node* file;
+    int64_t chunk = -1;
+    const bool byName = request.has_dirfid();
+    if (const int err =
+            c->Reach(call, byName ? request.dirfid() : request.fid(), false, &file, &chunk)) {
+      return err;
+    }
+    if (byName) file = c->tree.Child(*file, request.filepath());
+    if (!file) return ENOENT;
+    if (file->attr->type() == FTDirectory) return EISDIR;
+    if (request.needrespattrs()) {
+      *reply.mutable_attr() = *file->attr;
+      file->fid.Put(reply.mutable_child());
+    }
+    uint64_t at = ChunkStart(*file, chunk) + request.offset();
+    const uint64_t end = std::min(at + request.count(), std::max(at, file->attr->size()));
+    reply.set_count(end - at);
+    reply.set_eof(end == file->attr->size());
+    reply.set_islastfilelet(IsLastChunk(*file, chunk));
+    reply.set_lblocks(file->attr->lblocks());
+    for (auto page = file->pages.lower_bound(at / kPageSize); at < end;) {
+      const uint64_t number = at / kPageSize;
+      const uint32_t from = at % kPageSize;
+      const uint32_t size = std::min(kPageSize - from, end - at);
+      if (page != file->pages.end() && page->first == number) {
+        blocks.push_back({(page++)->second, from, size});
+      } else {
+        blocks.push_back({{.bytes = zeros}, from, size});
+      }
+      at += size;
+    }
+  }
+
+  reply.set_isremote(request.isremote());
+  for (size_t i = 0; i < blocks.size(); ++i) {
+    const auto& [page, from, size] = blocks[i];
+    ReadResponseBlockInfo* info = reply.add_blockinfo();
+    const bool packed = size == kPageSize && page.packed &&
+                        page.compressor <= std::max<int>(1, request.maxcompressortype());
+    std::shared_ptr<const char> bytes;
+    if (packed) {
+      info->set_length(page.packedSize);
+      info->set_crc(page.packedCrc);
+      info->set_iscompressed(true);
+      info->set_compressortype(page.compressor);
+      bytes = page.packed;
+    } else {
+      info->set_length(size);
+      info->set_crc(size == kPageSize ? page.crc
+                                      : XorCrc32::Compute(page.bytes.get() + from, size, from));
+      bytes = {page.bytes, page.bytes.get() + from};
+    }
+    if (request.isremote()) {
+      call.reply.data.Add(std::move(bytes), info->length());
+      continue;
+    }
+    const uint64_t index = static_cast<int>(i) < request.shmindex_size() ? request.shmindex(i) : ~0;
+    char* place = segments.At(request.shmsegid(), index * kPageSize, kPageSize);
+    if (!place) return EINVAL;
+    std::copy_n(bytes.get(), info->length(), place + from);
+  }
+  if (request.wiresecurityenabled() && reply.count() > 0) {
+    reply.mutable_datakey()->set_key(RandomBytes(kKeySize));
+    call.reply.data = Payload(Seal(reply.datakey().key(), call.reply.data.text()));
+    reply.set_encryptedlength(call.reply.data.size());
+  }
+  return 0;
+}
+
+// The bytes of a write in one piece: as they came, or gathered from the caller's segment.
+int Gather(const WriteFileRequest& request, Payload sent, std::shared_ptr<const char>* bytes,
+           uint64_t* size) {
+  if (request.has_datakey()) {
+    std::string plain;
+    if (!Unseal(request.datakey().key(), sent.text(), &plain)) return EINVAL;
+    sent = Payload(plain);
+  }
+  *size = sent.size();
+  if (request.isremote()) {
+    if (*size > 0) *bytes = sent.pieces()[0].bytes;
+    return 0;
+  }
+  for (const auto& block : request.blockinfo()) *size += block.length();
+  if (*size > kMaxWrite) return EINVAL;
+  const std::shared_ptr<char[]> copy(new char[*size]);
+  uint64_t at = 0;
+  for (const auto& block : request.blockinfo()) {
+    for (const auto& piece : block.shmiov()) {
+      const char* place = segments.At(request.shmsegid(), piece.base(), piece.len());
+      if (!place || piece.len() > *size - at) return EINVAL;
+      at += std::copy_n(place, piece.len(), &copy[at]) - &copy[at];
+    }
+  }
+  *bytes = {copy, copy.get()};
+  return at == *size ? 0 : EINVAL;
+}
+
+int Write(StandInCluster* c, const WriteFileRequest& request, WriteFileResponse& reply,
+          Call& call) {
+  std::shared_ptr<const char> bytes;
+  uint64_t left;
+  if (const int err = Gather(request, call.request.data, &bytes, &left)) return err;
+
+  struct Block {
+    uint64_t offset;
+    uint64_t size;
+    Page page;
+  };
+  std::vector<Block> blocks;
+  uint64_t offset = request.offset();
+  for (const auto& info : request.blockinfo()) {
+    const uint64_t from = info.iscompressed() ? 0 : offset % kPageSize;
+    if (info.length() > left || from + info.length() > kPageSize) return EINVAL;
+    const uint32_t crc = XorCrc32::Compute(bytes.get(), info.length(), from);
+    if (crc != info.crc()) return kBadChecksum;
+    Block& block = blocks.emplace_back(Block{offset, info.length(), {.bytes = bytes, .crc = crc}});
+    if (info.iscompressed()) {
+      const std::shared_ptr<char[]> page(new char[kPageSize]);
+      const std::string_view packed(bytes.get(), info.length());
+      if (!Expand(request.compressortype(), packed, page.get())) return EINVAL;
+      block.size = kPageSize;
+      block.page = {.bytes = {page, page.get()},
+                    .crc = XorCrc32::Compute(page.get(), kPageSize),
+                    .packed = bytes,
+                    .packedSize = info.length(),
+                    .packedCrc = crc,
+                    .compressor = static_cast<int>(request.compressortype())};
+    }
+    offset += block.size;
+    left -= info.length();
+    bytes = {bytes, bytes.get() + info.length()};
+  }
+  if (left != 0 || offset != request.offset() + request.count()) return EINVAL;
+
+  std::lock_guard lock(c->mutex);
+  Node* file;
+  int64_t chunk;
+  if (const int err = c->Reach(call, request.fid(), true, &file, &chunk)) return err;
+  for (Block& block : blocks) {
+    PutBlock(file, ChunkStart(*file, chunk) + block.offset, block.size, std::move(block.page));
+  }
+  Stamp(file->attr->mutable_mtime());
+  *file->attr->mutable_ctime() = file->attr->mtime();
+  reply.set_count(request.count());
+  reply.set_islastfilelet(IsLastChunk(*file, chunk));
+  if (request.needrespattrs()) *reply.mutable_postopattr() = *file->attr;
+  return 0;
+}
+
+}  // namespace
+
+void ServeData(StandInCluster* c) {
+  for (const int procedure : {FileReadProc, FileReadMCProc}) {
+    c->on<ReadFileRequest, ReadFileResponse>(
+        kProgram, procedure,
+        [c](auto& request, auto& reply, Call& call) { return Read(c, request, reply, call); });
+  }
+  for (const int procedure : {FileWriteProc, FileWriteMCProc}) {
+    c->on<WriteFileRequest, WriteFileResponse>(
+        kProgram, procedure,
+        [c](auto& request, auto& reply, Call& call) { return Write(c, request, reply, call); });
+  }
+
+  // The chunks up to the end of the file; what was never written has no fid.
+  c->onLocked<GetFidMapRequest, GetFidMapResponse>(
+      kProgram, GetFidMapProc, [c](auto& request, auto& reply, Call& call) {
+        Node* file;
+        if (const int err = c->Reach(call, request.primaryfid(), false, &file)) return err;
+        const uint64_t count = CountChunks(*file);
+        const uint64_t end = std::min(count, request.chunkindex() + request.nchunks());
+        for (uint64_t i = request.chunkindex(); i < end; ++i) {
+          (i < file->chunks.size() ? file->chunks[i] : Fid()).Put(reply.add_fid());
+        }
+        reply.set_eof(end == count);
+        return 0;
+      });
+
+  c->onLocked<AllocateFidRequest, AllocateFidResponse>(
+      kProgram, AllocateFidProc, [c](auto& request, auto& reply, Call& call) {
+        Node* file;
+        if (const int err = c->Reach(call, request.primaryfid(), true, &file)) return err;
+        if (request.chunkindex() > kMaxChunks) return EFBIG;
+        const auto& cids = c->volumes[c->containers.at(file->fid.cid).volume].cids;
+        const Fid fid = c->tree.AllocateChunk(file, request.chunkindex(),
+                                              cids[1 + request.chunkindex() % (cids.size() - 1)]);
+        fid.Put(reply.mutable_fid());
+        c->Describe(c->containers.at(fid.cid), reply.mutable_cinfo());
+        return 0;
+      });
+
+  c->onLocked<SyncFileRequest, SyncFileResponse>(
+      kProgram, SyncFileProc, [c](auto& request, auto& reply, Call& call) {
+        Node* file;
+        int64_t chunk;
+        if (const int err = c->Reach(call, request.node(), true, &file, &chunk)) return err;
+        if (request.needrespattrs()) *reply.mutable_postopattr() = *file->attr;
+        return 0;
+      });
+
+  c->onLocked<SyncFileAndConfirmRequest, SyncFileAndConfirmResponse>(
+      kProgram, SyncFileAndConfirmProc, [c](auto& request, auto& reply, Call& call) {
+        Node* file;
+        int64_t chunk;
+        if (const int err = c->Reach(call, request.fid(), true, &file, &chunk)) return err;
+        if (request.has_sattr()) Apply(request.sattr(), file);
+        if (request.needrespattrs()) *reply.mutable_postopattr() = *file->attr;
+        return 0;
+      });
+
+  c->onLocked<PunchHoleRequest, PunchHoleResponse>(
+      kProgram, PunchHoleProc, [c](auto& request, auto& reply, Call& call) {
+        Node* file;
+        int64_t chunk;
+        if (const int err = c->Reach(call, request.fid(), true, &file, &chunk)) return err;
+        const uint64_t start = ChunkStart(*file, chunk) + request.start();
+        const uint64_t end = std::max(file->attr->size(), start);
+        Punch(file, start, request.tillend() ? end - start : request.length());
+        *reply.mutable_attr() = *file->attr;
+        return 0;
+      });
+
+  // A file without a name, until it is deleted.
+  const auto createNameless = [c](const Fid& fid, const SetattrMsg& attributes, int subtype) {
+    const auto& volume = c->volumes[c->containers.at(fid.cid).volume];
+    Node* file = c->tree.Create(*c->tree.Find(FileTree::Root(volume.cids[0])), FTRegular, fid);
+    file->attr->set_subtype(static_cast<FileSubType>(subtype));
+    Apply(attributes, file);
+    return file;
+  };
+
+  c->onLocked<CreateDanglingWithTimeoutRequest, CreateDanglingWithTimeoutResponse>(
+      kProgram, CreateDanglingWithTimeoutProc, [=](auto& request, auto& reply, Call&) {
+        if (!c->containers.contains(request.cid())) return ENODEV;
+        const Node* file =
+            createNameless(c->tree.Allocate(request.cid()), request.sattr(), request.fsubtype());
+        file->fid.Put(reply.mutable_child());
+        *reply.mutable_postchildattr() = *file->attr;
+        return 0;
+      });
+
+  c->onLocked<CreateStripeletRequest, CreateStripeletResponse>(
+      kProgram, CreateStripeletProc, [=](auto& request, auto& reply, Call&) {
+        if (!c->containers.contains(request.cid())) return ENODEV;
+        *reply.mutable_stripeletfids() = request.stripeletfids();
+        for (uint32_t i = 0; i < std::min(request.numstripelets(), kMaxStripelets); ++i) {
+          c->tree.Allocate(request.cid()).Put(reply.add_stripeletfids());
+        }
+        for (const FidMsg& fid : reply.stripeletfids()) {
+          createNameless(fid, request.sattr(), FSTRegStripelet);
+        }
+        return 0;
+      });
+
+  c->onLocked<DeleteStripeletRequest, DeleteStripeletResponse>(
+      kProgram, DeleteStripeletProc, [c](auto& request, auto& reply, Call& call) {
+        for (const StripeletInfo& stripelet : request.stripelets()) {
+          Node* file;
+          if (const int err = c->Reach(call, stripelet.fid(), true, &file)) {
+            if (!reply.has_firstfailurestatus()) reply.set_firstfailurestatus(err);
+            continue;
+          }
+          c->tree.Remove(file);
+          *reply.add_stripeletfids() = stripelet.fid();
+        }
+        return 0;
+      });
+
+  c->onLocked<DeleteDanglingRequest, DeleteDanglingResponse>(
+      kProgram, DeleteDanglingProc, [c](auto& request, auto&, Call& call) {
+        Node* file;
+        if (const int err = c->Reach(call, request.childfid(), true, &file)) return err;
+        c->tree.Remove(file);
+        return 0;
+      });
+
+  c->onLocked<CreateConfirmRequest, CreateConfirmResponse>(
+      kProgram, CreateConfirmProc, [c](auto& request, auto&, Call& call) {
+        Node* file;
+        return c->Reach(call, request.childfid(), true, &file);
+      });
+
+  c->onLocked<AdviseFileRequest, AdviseFileResponse>(
+      kProgram, AdviseFileProc, [c](auto& request, auto&, Call& call) {
+        Node* file;
+        int64_t chunk;
+        return c->Reach(call, request.fid(), false, &file, &chunk);
+      });
+}
+
+}  // namespace kivo::fs::standin

@@ -1,0 +1,30 @@
+// A temporary installation directory, by which the library finds stand-in clusters. Make it before
+// anything of the library runs: it sets KIVO_HOME, which the library reads once.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+namespace kivo::fs::standin {
+
+class StandInCluster;
+
+class KivoHome {
+ public:
+  // The first cluster is the default one. `settings` go into the client's site file, like
+  // {"fs.kivo.io.remoteonly", "true"}, which has data travel on the wire though the servers are on
+  // this host.
+  explicit KivoHome(std::vector<StandInCluster*> clusters,
+                    const std::map<std::string, std::string>& settings = {});
+  ~KivoHome();
+  KivoHome(const KivoHome&) = delete;
+  KivoHome& operator=(const KivoHome&) = delete;
+
+  const std::string& path() const { return path_; }
+
+ private:
+  std::string path_;
+};
+
+}  // namespace kivo::fs::standin

@@ -1,0 +1,199 @@
+// The location service: volumes, containers and the servers that hold them, users. And the
+// host-statistics service, which accepts every command.
+#include <grp.h>
+#include <pwd.h>
+
+#include "fs/proto/clustermetrics.pb.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "testing/cluster/standin_cluster.h"
+
+namespace kivo::fs::standin {
+namespace {
+
+constexpr int kLoopback = 0x7f000001;
+constexpr uint64_t kCapacityMb = 1 << 20;
+constexpr char kZooKeeper[] = "127.0.0.1:5181";
+
+// Of one volume, or of all.
+uint64_t UsedMb(const StandInCluster& cluster, const StandInCluster::Volume* volume) {
+  uint64_t pages = 0;
+  for (const auto& [cid, container] : cluster.containers) {
+    if (!volume || container.volume == volume->id) pages += cluster.tree.CountPages(cid);
+  }
+  return pages * kPageSize >> 20;
+}
+
+void Describe(const StandInCluster::Volume& volume, diva::VolumeProperties* properties) {
+  properties->set_volumename(volume.name);
+  properties->set_volumeid(volume.id);
+  properties->set_rootcontainerid(volume.cids[0]);
+  properties->set_mounted(true);
+  volume.mount.Put(properties->mutable_mountdirfid());
+}
+
+// All users and groups of this host are users of the cluster.
+int ResolveUser(const passwd* user, CredentialsMsg* creds) {
+  if (!user) return EINVAL;
+  creds->set_uid(user->pw_uid);
+  creds->set_username(user->pw_name);
+  gid_t groups[256];
+  int count = std::size(groups);
+  getgrouplist(user->pw_name, user->pw_gid, groups, &count);
+  for (int i = 0; i < std::min<int>(count, std::size(groups)); ++i) creds->add_gids(groups[i]);
+  return 0;
+}
+
+}  // namespace
+
+void StandInCluster::Describe(const Container& container, diva::ContainerInfo* info) {
+  info->set_containerid(container.cid);
+  info->set_volumeid(container.volume);
+  info->set_namecontainer(container.cid == volumes[container.volume].cids[0]);
+  for (const int i : container.servers) {
+    Server* server = info->add_aservers();
+    server->set_serverid(i + 1);
+    server->set_hostname(options_.name + std::to_string(i));
+    IPAddress* address = server->add_ips();
+    address->set_host(kLoopback);
+    address->set_port(servers_[i]->port());
+    address->set_hostname(server->hostname());
+  }
+  if (info->aservers_size() > 0) *info->mutable_mserver() = info->aservers(0);
+}
+
+void ServeLocations(StandInCluster* c) {
+  c->onLocked<diva::ContainerLookupRequest, diva::ContainerLookupResponse>(
+      DivaProgramId, diva::ContainerLookupProc, [c](auto& request, auto& reply, Call&) {
+        for (const uint32_t cid : request.containerid()) {
+          const auto found = c->containers.find(cid);
+          if (found == c->containers.end()) return ENOENT;
+          c->Describe(found->second, reply.add_containers());
+        }
+        return 0;
+      });
+
+  // Where a volume's root directory lies; without a volume only where this service itself is.
+  c->onLocked<diva::ContainerRootLookupRequest, diva::ContainerRootLookupResponse>(
+      DivaProgramId, diva::ContainerRootLookupProc, [c](auto& request, auto& reply, Call&) {
+        if (request.has_rootpath()) {
+          const auto* volume = c->FindVolume(0, request.rootpath());
+          if (!volume) return ENOENT;
+          c->Describe(c->containers.at(volume->cids[0]), reply.mutable_container());
+        }
+        if (request.needzkinfo()) reply.set_zkconnectstring(kZooKeeper);
+        if (request.wantclienttopo()) reply.set_clienttopo("/data/default-rack/client");
+        if (!request.wantdivaips()) return 0;
+        for (const bool running : {true, false}) {
+          for (int i = 0; i < c->options().divas; ++i) {
+            if (c->diva(i).running() != running) continue;
+            IPPort* address = reply.add_ipports();
+            address->add_hosts(kLoopback);
+            address->set_port(c->diva(i).port());
+            if (!running) *reply.add_unreachableipports() = *address;
+          }
+        }
+        return 0;
+      });
+
+  // A file server is said to have failed. When it has, the next one becomes the master.
+  c->onLocked<diva::ContainerOnFileServerFailRequest, diva::ContainerOnFileServerFailResponse>(
+      DivaProgramId, diva::ContainerOnFileServerFailProc, [c](auto& request, auto& reply, Call&) {
+        const auto found = c->containers.find(request.containerid());
+        if (found == c->containers.end()) return ENOENT;
+        std::vector<int>& servers = found->second.servers;
+        const auto alive = std::find_if(servers.begin(), servers.end(),
+                                        [c](int i) { return c->server(i).running(); });
+        if (alive == servers.end()) return ESRCH;
+        std::rotate(servers.begin(), alive, alive + 1);
+        c->Describe(found->second, reply.mutable_container());
+        return c->server(servers[0]).port() == request.fileserver().port() ? EAGAIN : 0;
+      });
+
+  c->onLocked<diva::VolumeLookupRequest, diva::VolumeLookupResponse>(
+      DivaProgramId, diva::VolumeLookupProc, [c](auto& request, auto& reply, Call&) {
+        const auto container = c->containers.find(request.rootcid());
+        const auto* volume = c->FindVolume(
+            container == c->containers.end() ? request.volumeid() : container->second.volume,
+            request.volumename());
+        reply.set_clustercapacitysizemb(kCapacityMb);
+        reply.set_clusteroccupiedsizemb(UsedMb(*c, nullptr));
+        if (!volume) return ENOENT;
+        diva::VolumeInfo* info = reply.mutable_volinfo();
+        info->set_volumeid(volume->id);
+        Describe(*volume, info->mutable_volproperties());
+        info->mutable_volquota()->set_volumeusedsizemb(UsedMb(*c, volume));
+        c->Describe(c->containers.at(volume->cids[0]), info->mutable_rootcontainer());
+        return 0;
+      });
+
+  c->onLocked<diva::VolumePropertiesLookupRequest, diva::VolumePropertiesLookupResponse>(
+      DivaProgramId, diva::VolumePropertiesLookupProc, [c](auto& request, auto& reply, Call&) {
+        const auto* volume = c->FindVolume(request.volumeid(), "");
+        if (!volume) return ENOENT;
+        Describe(*volume, reply.mutable_volproperties());
+        return 0;
+      });
+
+  c->onLocked<diva::VolumeContainersMapRequest, diva::VolumeContainersMapResponse>(
+      DivaProgramId, diva::VolumeContainersMapProc, [c](auto& request, auto& reply, Call&) {
+        const auto* volume = c->FindVolume(request.volumeid(), request.volumename());
+        if (!volume) return ENOENT;
+        for (const uint32_t cid : volume->cids) {
+          if (static_cast<int>(cid) < request.startcontainerid()) continue;
+          if (reply.containers_size() == request.numcontainers()) {
+            reply.set_hasmorecontainers(true);
+            break;
+          }
+          c->Describe(c->containers.at(cid), reply.add_containers());
+        }
+        return 0;
+      });
+
+  c->on<diva::SnapshotRemoveRequest, diva::SnapshotRemoveResponse>(
+      DivaProgramId, diva::SnapshotRemoveProc, [](auto&, auto&, Call&) { return 0; });
+
+  c->onLocked<diva::ClusterInfoRequest, diva::ClusterInfoResponse>(
+      DivaProgramId, diva::ClusterInfoProc, [c](auto&, auto& reply, Call&) {
+        const uint64_t used = UsedMb(*c, nullptr);
+        reply.set_clustercapacitysizemb(kCapacityMb);
+        reply.set_clusteroccupiedsizemb(used);
+        reply.set_clusterfreesizemb(kCapacityMb - used);
+        reply.set_zkconnectstring(kZooKeeper);
+        return 0;
+      });
+
+  c->on<diva::GetZkConnectStringRequest, diva::GetZkConnectStringResponse>(
+      DivaProgramId, diva::GetZkConnectStringProc, [](auto&, auto& reply, Call&) {
+        reply.set_zkconnectstring(kZooKeeper);
+        return 0;
+      });
+
+  c->onLocked<diva::ResolveUserRequest, diva::ResolveUserResponse>(
+      DivaProgramId, diva::ResolveUserProc, [](auto& request, auto& reply, Call&) {
+        return ResolveUser(
+            request.has_username() ? getpwnam(request.username().c_str()) : getpwuid(request.uid()),
+            reply.mutable_creds());
+      });
+
+  c->onLocked<diva::ResolveCredsRequest, diva::ResolveCredsResponse>(
+      DivaProgramId, diva::ResolveCredsProc, [](auto& request, auto& reply, Call&) {
+        if (request.has_username()) {
+          const passwd* user = getpwnam(request.username().c_str());
+          if (!user) return EINVAL;
+          reply.set_uid(user->pw_uid);
+        }
+        if (request.has_groupname()) {
+          const group* group = getgrnam(request.groupname().c_str());
+          if (!group) return EINVAL;
+          reply.set_gid(group->gr_gid);
+        }
+        return 0;
+      });
+
+  c->on<clustermetrics::ExecuteCommandRequest, clustermetrics::ExecuteCommandResponse>(
+      HoststatsProgramId, clustermetrics::ExecuteCommandProc,
+      [](auto&, auto&, Call&) { return 0; });
+}
+
+}  // namespace kivo::fs::standin

@@ -1,0 +1,123 @@
+#include "testing/cluster/standin_cluster.h"
+
+#include <sstream>
+
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+
+namespace kivo::fs::standin {
+namespace {
+
+constexpr int kFirstVolume = 10;
+constexpr uint32_t kRootContainer = 2049;  // of the first volume; the next has the next
+constexpr uint32_t kDataContainer = 3000;
+constexpr int kDataContainers = 2;  // of each volume
+
+}  // namespace
+
+StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
+  {
+    std::lock_guard lock(mutex);
+    Node* root = tree.Find(FileTree::Root(
+        volumes[NewVolume(KivoClusterDefaults::default_instance().clusterrootname())].cids[0]));
+    Node* clusters = tree.Create(*root, FTDirectory, root->fid.cid);
+    tree.Link(root, "kivo", clusters);
+    std::vector<std::string> names = options_.others;
+    names.push_back(options_.name);
+    for (const std::string& name : names) {
+      Node* link = tree.Create(*root, FTSymlink, root->fid.cid);
+      link->target = "/kivo/" + name;
+      tree.Link(clusters, name, link);
+    }
+  }
+  ServeNamespace(this);
+  ServeData(this);
+  ServeLocations(this);
+  // The servers of the location service have numbers that hold no container.
+  for (int i = -options_.divas; i < options_.servers; ++i) {
+    (i < 0 ? divas_ : servers_)
+        .push_back(std::make_unique<ScriptedPeer>(
+            ScriptedPeer::Options{.serverKey = options_.serverKey, .server = i, .others = this}));
+  }
+}
+
+int StandInCluster::NewVolume(const std::string& name) {
+  const int number = volumes.size();
+  const int id = kFirstVolume + number;
+  Volume& volume = volumes[id];
+  volume.id = id;
+  volume.name = name;
+  volume.cids.push_back(kRootContainer + number);
+  for (int i = 0; i < kDataContainers; ++i) {
+    volume.cids.push_back(kDataContainer + number * kDataContainers + i);
+  }
+  for (const uint32_t cid : volume.cids) {
+    const int first = containers.size() % options_.servers;
+    Container& container = containers[cid] = {cid, id, {}};
+    for (int replica = 0; replica < std::min(options_.replicas, options_.servers); ++replica) {
+      container.servers.push_back((first + replica) % options_.servers);
+    }
+  }
+  AttrMsg* attr = tree.CreateRoot(volume.cids[0])->attr.get();
+  attr->set_chunksize(options_.chunkSize);
+  attr->set_datainprimaryfid(options_.dataInPrimaryFid);
+  attr->set_numreplicas(options_.replicas);
+  attr->set_cancompress(options_.compressor != 0);
+  attr->set_compressortype(options_.compressor);
+  return id;
+}
+
+void StandInCluster::AddVolume(const std::string& name, const std::string& path) {
+  std::lock_guard lock(mutex);
+  const size_t slash = path.rfind('/');
+  Node* parent = Walk(path.substr(0, slash));
+  Node* link = tree.Create(*parent, FTVolLink, parent->fid.cid);
+  link->attr->set_volname(name);
+  link->attr->mutable_vollinkattr()->set_type(VolLinkAttrTypeDefault);
+  tree.Link(parent, path.substr(slash + 1), link);
+  volumes[NewVolume(name)].mount = link->fid;
+}
+
+void StandInCluster::MoveContainer(uint32_t cid, std::vector<int> servers) {
+  std::lock_guard lock(mutex);
+  containers.at(cid).servers = std::move(servers);
+}
+
+std::optional<std::string> StandInCluster::Contents(const std::string& path) {
+  std::lock_guard lock(mutex);
+  const Node* file = Walk(path);
+  if (!file || file->attr->type() != FTRegular) return {};
+  return ReadFile(*file, 0, file->attr->size());
+}
+
+Node* StandInCluster::Walk(const std::string& path) {
+  Node* node = tree.Find(FileTree::Root(kRootContainer));
+  std::istringstream names(path);
+  for (std::string name; node && std::getline(names, name, '/');) {
+    if (!name.empty()) node = tree.Child(*node, name);
+    if (node && node->attr->type() == FTVolLink) {
+      node = tree.Find(FileTree::Root(FindVolume(0, node->attr->volname())->cids[0]));
+    }
+  }
+  return node;
+}
+
+StandInCluster::Volume* StandInCluster::FindVolume(int id, const std::string& name) {
+  for (auto& [key, volume] : volumes) {
+    if (id != 0 ? key == id : volume.name == name) return &volume;
+  }
+  return nullptr;
+}
+
+int StandInCluster::Reach(const Call& call, const FidMsg& fid, bool change, Node** node,
+                          int64_t* chunk) {
+  const auto container = containers.find(fid.cid());
+  if (container == containers.end()) return ENODEV;
+  const std::vector<int>& servers = container->second.servers;
+  if (std::find(servers.begin(), servers.end(), call.server) == servers.end()) return ENODEV;
+  if (change && servers.front() != call.server) return ESRCH;
+  *node = tree.Find(fid, chunk);
+  return *node ? 0 : ESTALE;
+}
+
+}  // namespace kivo::fs::standin

@@ -1,0 +1,104 @@
+// A small cluster for tests, demos and benchmarks: location service, file servers and
+// host-statistics service, each on a loopback port of its own, over one tree of files in memory.
+//
+//   StandInCluster cluster;
+//   KivoHome home({&cluster});          // before the library reads its environment
+//   cluster.Inject(FileServerProgramId, FileWriteProc, Fault::Drop());
+//
+// As Procedures it holds what all its servers answer; faults of one server go to server(i).
+#pragma once
+
+#include <optional>
+
+#include "testing/cluster/file_tree.h"
+#include "testing/scripted_peer.h"
+
+namespace kivo::fs::diva {
+class ContainerInfo;
+}
+
+namespace kivo::fs::standin {
+
+class StandInCluster : public Procedures {
+ public:
+  struct Options {
+    std::string name = "standin";
+    int servers = 1;   // file servers
+    int divas = 1;     // servers of the location service
+    int replicas = 1;  // file servers that hold each container
+    uint64_t chunkSize = 256 << 20;
+    bool dataInPrimaryFid = true;     // the first 64 KiB of a file
+    int compressor = 0;               // what files ask their writers for; 0: no compression
+    bool spreadDirectories = false;   // new directories take turns among the containers
+    std::vector<std::string> others;  // clusters that /kivo links to, beside this one
+    std::string serverKey;            // makes the cluster a secure one
+  };
+
+  StandInCluster() : StandInCluster(Options()) {}
+  explicit StandInCluster(Options options);
+
+  const Options& options() const { return options_; }
+  ScriptedPeer& server(int i) { return *servers_[i]; }
+  ScriptedPeer& diva(int i) { return *divas_[i]; }
+
+  // A new volume, reached by a volume link at `path`, whose directory exists.
+  void AddVolume(const std::string& name, const std::string& path);
+
+  // Gives a container to other servers, the first its master. 2049 holds the root directory.
+  void MoveContainer(uint32_t cid, std::vector<int> servers);
+
+  // The contents of a file; nothing when there is none. Follows volume links, no symbolic ones.
+  std::optional<std::string> Contents(const std::string& path);
+
+  // What follows is for the services. The mutex guards it all.
+  struct Container {
+    uint32_t cid;
+    int volume;
+    std::vector<int> servers;  // the first is the master
+  };
+  struct Volume {
+    int id;
+    std::string name;
+    Fid mount;                   // the volume link that leads to it
+    std::vector<uint32_t> cids;  // the first holds the root directory
+  };
+
+  std::mutex mutex;
+  FileTree tree;
+  std::map<uint32_t, Container> containers;
+  std::map<int, Volume> volumes;
+
+  // Serves a procedure, as `on` does, with the mutex held.
+  template <class Request, class Reply, class Function>
+  void onLocked(int program, int procedure, Function function) {
+    on<Request, Reply>(program, procedure,
+                       [this, function](const Request& request, Reply& reply, Call& call) {
+                         std::lock_guard lock(mutex);
+                         return function(request, reply, call);
+                       });
+  }
+
+  Node* Walk(const std::string& path);
+  // By its number, or else its name. Null when there is none.
+  Volume* FindVolume(int id, const std::string& name);
+
+  // Finds the node that a request is about, if the server that was asked may answer. Returns 19
+  // when it does not hold the container, 3 when it is to change it and is not the master.
+  [[nodiscard]] int Reach(const Call& call, const FidMsg& fid, bool change, Node** node,
+                          int64_t* chunk = nullptr);
+  void Describe(const Container& container, diva::ContainerInfo* info);
+
+ private:
+  int NewVolume(const std::string& name);
+
+  const Options options_;
+  std::vector<std::unique_ptr<ScriptedPeer>> servers_;
+  std::vector<std::unique_ptr<ScriptedPeer>> divas_;
+};
+
+// What one part of the cluster answers.
+void ServeNamespace(StandInCluster* cluster);
+void ServeData(StandInCluster* cluster);
+void ServeLocations(StandInCluster* cluster);
+
+}  // namespace kivo::fs::standin

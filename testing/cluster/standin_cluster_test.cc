@@ -1,0 +1,399 @@
+#include "testing/cluster/standin_cluster.h"
+
+#include <gtest/gtest.h>
+#include <lz4.h>
+#include <sys/shm.h>
+#include <zlib.h>
+
+#include "fs/common/checksum.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "testing/frame_client.h"
+
+namespace kivo::fs::standin {
+namespace {
+
+// A user of the file servers who speaks the bare protocol.
+class User {
+ public:
+  explicit User(StandInCluster& cluster, int server = 0) : client_(cluster.server(server).port()) {}
+
+  template <class Reply, class Request>
+  Reply Ask(int procedure, const Request& request, Payload data = {}) {
+    Reply reply;
+    EXPECT_EQ(client_.Call(FileServerProgramId, procedure, request, &reply, data, &received), 0);
+    return reply;
+  }
+
+  template <class Request = CreateRequest, class Reply = CreateResponse>
+  Reply Create(const Fid& parent, const std::string& name, int procedure = CreateProc) {
+    Request request;
+    parent.Put(request.mutable_parent());
+    request.set_name(name);
+    request.mutable_sattr()->set_mode(0640);
+    return Ask<Reply>(procedure, request);
+  }
+  Fid Mkdir(const Fid& parent, const std::string& name) {
+    return Create<MkdirRequest, MkdirResponse>(parent, name, MkdirProc).child();
+  }
+
+  PathWalkPlusResponse Walk(const Fid& parent, std::initializer_list<const char*> names) {
+    PathWalkPlusRequest request;
+    parent.Put(request.mutable_parent());
+    for (const char* name : names) request.add_pathcomponents(name);
+    return Ask<PathWalkPlusResponse>(PathWalkPlusProc, request);
+  }
+
+  // Writes plain bytes, cut into blocks as the protocol wants them.
+  int Write(const Fid& fid, uint64_t offset, const std::string& bytes) {
+    WriteFileRequest request;
+    fid.Put(request.mutable_fid());
+    request.set_offset(offset);
+    request.set_count(bytes.size());
+    request.set_isremote(true);
+    for (size_t at = 0; at < bytes.size();) {
+      const uint64_t from = (offset + at) % kPageSize;
+      const uint64_t size = std::min(kPageSize - from, bytes.size() - at);
+      auto* block = request.add_blockinfo();
+      block->set_length(size);
+      block->set_crc(XorCrc32::Compute(&bytes[at], size, from));
+      at += size;
+    }
+    return Ask<WriteFileResponse>(FileWriteProc, request, Payload(bytes)).status();
+  }
+
+  std::string Read(const Fid& fid, uint64_t offset, uint32_t count) {
+    ReadFileRequest request;
+    fid.Put(request.mutable_fid());
+    request.set_offset(offset);
+    request.set_count(count);
+    request.set_isremote(true);
+    const auto reply = Ask<ReadFileResponse>(FileReadProc, request);
+    EXPECT_EQ(reply.status(), 0);
+    const std::string bytes = received.text();
+    EXPECT_EQ(reply.count(), bytes.size());
+    uint64_t from = offset % kPageSize;
+    size_t at = 0;
+    for (const auto& block : reply.blockinfo()) {
+      EXPECT_EQ(block.crc(), XorCrc32::Compute(&bytes[at], block.length(), from));
+      at += block.length();
+      from = 0;
+    }
+    return bytes;
+  }
+
+  Payload received;
+
+ private:
+  FrameClient client_;
+};
+
+const Fid kRoot = FileTree::Root(2049);
+
+std::string Pattern(size_t size, char first = 'a') {
+  std::string bytes(size, '\0');
+  for (size_t i = 0; i < size; ++i) bytes[i] = static_cast<char>(first + i % 23 + i / 8192);
+  return bytes;
+}
+
+TEST(StandInCluster, LocatesVolumesAndContainers) {
+  StandInCluster cluster({.servers = 3, .divas = 2, .replicas = 2});
+  FrameClient client(cluster.diva(1).port());
+  diva::ContainerRootLookupRequest request;
+  diva::ContainerRootLookupResponse reply;
+  request.set_rootpath("kivo.cluster.root");
+  request.set_wantdivaips(true);
+  ASSERT_EQ(client.Call(DivaProgramId, diva::ContainerRootLookupProc, request, &reply), 0);
+  ASSERT_EQ(reply.status(), 0);
+  EXPECT_EQ(reply.container().containerid(), 2049);
+  EXPECT_EQ(reply.container().aservers_size(), 2);
+  EXPECT_EQ(reply.ipports_size(), 2);
+  const IPAddress master = reply.container().mserver().ips(0);
+  EXPECT_EQ(master.port(), cluster.server(0).port());
+
+  // A live server stays master; the place of a dead one goes to the next.
+  diva::ContainerOnFileServerFailRequest failure;
+  diva::ContainerOnFileServerFailResponse answer;
+  failure.set_containerid(2049);
+  *failure.mutable_fileserver() = master;
+  const auto report = [&] {
+    EXPECT_EQ(client.Call(DivaProgramId, diva::ContainerOnFileServerFailProc, failure, &answer), 0);
+    return answer.status();
+  };
+  EXPECT_EQ(report(), EAGAIN);
+  cluster.server(0).Stop();
+  EXPECT_EQ(report(), 0);
+  EXPECT_EQ(answer.container().mserver().ips(0).port(), cluster.server(1).port());
+  cluster.server(1).Stop();
+  EXPECT_EQ(report(), ESRCH);
+}
+
+TEST(StandInCluster, OnlyTheContainersServersAnswer) {
+  StandInCluster cluster({.servers = 3, .replicas = 2});
+  User master(cluster, 0), replica(cluster, 1), stranger(cluster, 2);
+  EXPECT_EQ(master.Create(kRoot, "a").status(), 0);
+  EXPECT_EQ(replica.Walk(kRoot, {"a"}).status(), 0);
+  EXPECT_EQ(replica.Create(kRoot, "b").status(), ESRCH);
+  EXPECT_EQ(stranger.Walk(kRoot, {"a"}).status(), ENODEV);
+  cluster.MoveContainer(2049, {2});
+  EXPECT_EQ(stranger.Create(kRoot, "b").status(), 0);
+  EXPECT_EQ(master.Walk(kRoot, {"a"}).status(), ENODEV);
+}
+
+TEST(StandInCluster, WalksPathsUpToWhatStopsThem) {
+  StandInCluster cluster({.spreadDirectories = true});
+  User user(cluster);
+  const Fid here = user.Mkdir(kRoot, "here");  // in another container, as it takes turns
+  const Fid there = user.Mkdir(here, "there");
+  ASSERT_NE(here.cid, there.cid);
+  ASSERT_EQ(user.Create(there, "file").status(), 0);
+  cluster.AddVolume("second", "/here/volume");
+
+  const struct {
+    Fid from;
+    std::initializer_list<const char*> names;
+    int status;
+    int why;
+    int results;
+  } cases[] = {
+      {kRoot, {"."}, 0, WalkDone, 1},
+      {there, {"file"}, 0, WalkDone, 1},
+      {there, {"..", "there"}, 0, WalkAbortedAtContainer, 1},
+      {kRoot, {"kivo", "standin", "x"}, 0, WalkAbortedAtSymlink, 2},
+      {here, {"volume"}, 0, WalkAbortedAtVolLink, 1},
+      {here, {"there", "file"}, 0, WalkAbortedAtContainer, 1},
+      {kRoot, {"kivo", "missing", "x"}, ENOENT, WalkAbortedOnError, 1},
+      {there, {"file", "x"}, ENOTDIR, WalkAbortedOnError, 1},
+      {{here.cid, here.cinum, 1}, {"x"}, ESTALE, WalkAbortedOnError, 0},
+  };
+  for (const auto& test : cases) {
+    const auto reply = user.Walk(test.from, test.names);
+    SCOPED_TRACE(*(test.names.end() - 1));
+    EXPECT_EQ(reply.status(), test.status);
+    EXPECT_EQ(reply.pstatus(), test.why);
+    EXPECT_EQ(reply.presult_size(), test.results);
+  }
+}
+
+TEST(StandInCluster, NamesComeMoveAndGo) {
+  StandInCluster cluster;
+  User user(cluster);
+  const Fid a = user.Mkdir(kRoot, "a");
+  const Fid b = user.Mkdir(a, "b");
+  const auto made = user.Create(a, "f");
+  EXPECT_EQ(made.postchildattr().mode(), 0640u);
+  EXPECT_EQ(made.postparentattr().nlink(), 3u);
+  const auto again = user.Create(a, "f");
+  EXPECT_EQ(again.status(), EEXIST);
+  EXPECT_EQ(Fid(again.child()), Fid(made.child()));
+
+  const auto remove = [&](int procedure, const Fid& parent, const std::string& name) {
+    UnlinkRequest request;  // that of a directory has the same fields
+    parent.Put(request.mutable_parent());
+    request.set_name(name);
+    return user.Ask<UnlinkResponse>(procedure, request).status();
+  };
+  const auto rename = [&](const Fid& from, const std::string& old, const Fid& to,
+                          const std::string& name) {
+    RenameRequest request;
+    from.Put(request.mutable_srcparent());
+    to.Put(request.mutable_dstparent());
+    request.set_srcname(old);
+    request.set_dstname(name);
+    return user.Ask<RenameResponse>(RenameProc, request).status();
+  };
+  EXPECT_EQ(remove(UnlinkProc, a, "b"), EISDIR);
+  EXPECT_EQ(remove(RmdirProc, a, "f"), ENOTDIR);
+  EXPECT_EQ(remove(RmdirProc, kRoot, "a"), ENOTEMPTY);
+  EXPECT_EQ(remove(RmdirProc, a, "."), EINVAL);
+  EXPECT_EQ(rename(kRoot, "a", b, "a"), EINVAL);
+  EXPECT_EQ(rename(a, "f", a, "b"), EISDIR);
+  EXPECT_EQ(rename(a, "f", b, "g"), 0);
+  EXPECT_EQ(user.Walk(b, {"g"}).status(), 0);
+
+  HardLinkRequest link;
+  *link.mutable_sourcefid() = made.child();
+  kRoot.Put(link.mutable_targetdirfid());
+  link.set_linkname("h");
+  EXPECT_EQ(user.Ask<HardLinkResponse>(HardLinkProc, link).postsourceattr().nlink(), 2u);
+  EXPECT_EQ(remove(UnlinkProc, b, "g"), 0);
+  EXPECT_EQ(user.Write(made.child(), 0, "still there"), 0);
+  EXPECT_EQ(cluster.Contents("/h"), "still there");
+  EXPECT_EQ(remove(UnlinkProc, kRoot, "h"), 0);
+  EXPECT_EQ(user.Write(made.child(), 0, "gone"), ESTALE);
+}
+
+TEST(StandInCluster, ListingsSurviveRemovals) {
+  StandInCluster cluster;
+  User user(cluster);
+  const Fid directory = user.Mkdir(kRoot, "d");
+  for (int i = 0; i < 100; ++i) user.Create(directory, std::to_string(i));
+  ReaddirRequest request;
+  directory.Put(request.mutable_parent());
+  request.set_dircount(7);
+  request.set_bytecount(65536);
+  std::set<std::string> names;
+  ReaddirResponse reply;
+  do {
+    reply = user.Ask<ReaddirResponse>(ReaddirProc, request);
+    ASSERT_GT(reply.ent_size(), 0);
+    for (const ReaddirEnt& entry : reply.ent()) {
+      EXPECT_TRUE(names.insert(entry.name()).second);
+      EXPECT_EQ(entry.attr().type(), entry.name()[0] == '.' ? FTDirectory : FTRegular);
+      request.set_cookie(entry.cookie());
+      UnlinkRequest unlink;
+      directory.Put(unlink.mutable_parent());
+      unlink.set_name(entry.name());
+      user.Ask<UnlinkResponse>(UnlinkProc, unlink);
+    }
+  } while (!reply.eod());
+  EXPECT_EQ(names.size(), 102u);
+}
+
+TEST(StandInCluster, FilesHoldWhatWasWritten) {
+  StandInCluster cluster({.chunkSize = 131072});
+  User user(cluster);
+  const Fid file = user.Create(kRoot, "f").child();
+  std::string expected = Pattern(60'000);
+  ASSERT_EQ(user.Write(file, 0, expected), 0);
+  ASSERT_EQ(user.Write(file, 100, "over a part"), 0);
+  expected.replace(100, 11, "over a part");
+  EXPECT_EQ(user.Read(file, 0, 100'000), expected);
+  EXPECT_EQ(user.Read(file, 8000, 9000), expected.substr(8000, 9000));
+
+  // The third chunk, by a fid of its own; the second stays a hole.
+  AllocateFidRequest request;
+  file.Put(request.mutable_primaryfid());
+  request.set_chunkindex(2);
+  const Fid chunk = user.Ask<AllocateFidResponse>(AllocateFidProc, request).fid();
+  EXPECT_EQ(Fid(user.Ask<AllocateFidResponse>(AllocateFidProc, request).fid()), chunk);
+  ASSERT_EQ(user.Write(chunk, 5, "end"), 0);
+  expected.resize(2 * 131072 + 5);
+  expected += "end";
+  EXPECT_EQ(cluster.Contents("/f"), expected);
+  EXPECT_EQ(user.Read(chunk, 0, 100), expected.substr(2 * 131072));
+
+  GetFidMapRequest map;
+  file.Put(map.mutable_primaryfid());
+  map.set_nchunks(64);
+  const auto fids = user.Ask<GetFidMapResponse>(GetFidMapProc, map);
+  ASSERT_EQ(fids.fid_size(), 3);
+  EXPECT_EQ(Fid(fids.fid(1)), Fid());
+  EXPECT_EQ(Fid(fids.fid(2)), chunk);
+
+  SetattrRequest cut;
+  file.Put(cut.mutable_node());
+  cut.mutable_sattr()->set_size64(50'000);
+  EXPECT_EQ(user.Ask<SetattrResponse>(SetattrProc, cut).attr().size(), 50'000u);
+  EXPECT_EQ(cluster.Contents("/f"), expected.substr(0, 50'000));
+}
+
+TEST(StandInCluster, CompressedBlocksAreExpandedAndKept) {
+  StandInCluster cluster;
+  User user(cluster);
+  const std::string page(8192, 'z');
+  std::string lz4(8192, '\0'), zlib(8192, '\0');
+  lz4.resize(LZ4_compress_default(page.data(), lz4.data(), page.size(), lz4.size()));
+  uLongf size = zlib.size();
+  compress(reinterpret_cast<Bytef*>(zlib.data()), &size,
+           reinterpret_cast<const Bytef*>(page.data()), page.size());
+  zlib.resize(size);
+  // One literal, then copies of it: 31 of 264 bytes, the longest, and one of 7.
+  std::string lzf{"\0z", 2};
+  for (int i = 0; i < 31; ++i) lzf += std::string{'\xe0', '\xff', '\0'};
+  lzf += std::string{'\xa0', '\0'};
+
+  const std::string packed[] = {lzf, lzf, lz4, zlib};
+  for (int type = 0; type < 4; ++type) {
+    const Fid file = user.Create(kRoot, std::to_string(type)).child();
+    WriteFileRequest request;
+    file.Put(request.mutable_fid());
+    request.set_count(page.size());
+    request.set_isremote(true);
+    request.set_compressortype(type);
+    auto* block = request.add_blockinfo();
+    block->set_length(packed[type].size());
+    block->set_iscompressed(true);
+    block->set_crc(XorCrc32::Compute(packed[type].data(), packed[type].size()));
+    const auto write = [&] {
+      return user.Ask<WriteFileResponse>(FileWriteMCProc, request, Payload(packed[type])).status();
+    };
+    ASSERT_EQ(write(), 0) << type;
+    EXPECT_EQ(cluster.Contents("/" + std::to_string(type)), page);
+    block->set_crc(1);
+    EXPECT_EQ(write(), 119);
+
+    ReadFileRequest read;
+    file.Put(read.mutable_fid());
+    read.set_count(page.size());
+    read.set_isremote(true);
+    read.set_maxcompressortype(3);
+    const auto reply = user.Ask<ReadFileResponse>(FileReadMCProc, read);
+    EXPECT_TRUE(reply.blockinfo(0).iscompressed());
+    EXPECT_EQ(user.received.text(), packed[type]);
+  }
+}
+
+TEST(StandInCluster, CallersOnThisHostShareTheirMemory) {
+  StandInCluster cluster;
+  User user(cluster);
+  const Fid file = user.Create(kRoot, "f").child();
+  const int segment = shmget(IPC_PRIVATE, 4 * kPageSize, IPC_CREAT | 0600);
+  char* memory = static_cast<char*>(shmat(segment, nullptr, 0));
+  shmctl(segment, IPC_RMID, nullptr);
+  const std::string bytes = Pattern(5000);
+  bytes.copy(memory + kPageSize, bytes.size());
+
+  WriteFileRequest write;
+  file.Put(write.mutable_fid());
+  write.set_count(bytes.size());
+  write.set_isremote(false);
+  write.set_shmsegid(segment);
+  auto* block = write.add_blockinfo();
+  block->set_length(bytes.size());
+  block->set_crc(XorCrc32::Compute(bytes.data(), bytes.size()));
+  block->add_shmiov()->set_base(kPageSize);
+  block->mutable_shmiov(0)->set_len(bytes.size());
+  ASSERT_EQ(user.Ask<WriteFileResponse>(FileWriteProc, write).status(), 0);
+  EXPECT_EQ(cluster.Contents("/f"), bytes);
+
+  ReadFileRequest read;
+  file.Put(read.mutable_fid());
+  read.set_offset(1000);
+  read.set_count(100'000);
+  read.set_isremote(false);
+  read.set_shmsegid(segment);
+  read.add_shmindex(3);
+  const auto reply = user.Ask<ReadFileResponse>(FileReadProc, read);
+  EXPECT_EQ(reply.count(), 4000u);
+  EXPECT_EQ(user.received.size(), 0u);
+  EXPECT_EQ(std::string(memory + 3 * kPageSize + 1000, 4000), bytes.substr(1000));
+  read.set_shmindex(0, 4);
+  EXPECT_EQ(user.Ask<ReadFileResponse>(FileReadProc, read).status(), EINVAL);
+  shmdt(memory);
+}
+
+TEST(StandInCluster, ManyUsersAtOnce) {
+  StandInCluster cluster;
+  std::vector<std::jthread> users;
+  for (int i = 0; i < 16; ++i) {
+    users.emplace_back([&, i] {
+      User user(cluster);
+      const Fid home = user.Mkdir(kRoot, "home" + std::to_string(i));
+      for (int f = 0; f < 50; ++f) {
+        const Fid file = user.Create(home, std::to_string(f)).child();
+        const std::string bytes = Pattern(1000 * f + i);
+        ASSERT_EQ(user.Write(file, 0, bytes), 0);
+        ASSERT_EQ(user.Read(file, 0, 1 << 20), bytes);
+      }
+    });
+  }
+  users.clear();
+  EXPECT_EQ(cluster.calls(FileServerProgramId, CreateProc), 16u * 50);
+  EXPECT_EQ(cluster.requests<CreateRequest>(FileServerProgramId, CreateProc)[0].sattr().mode(),
+            0640u);
+}
+
+}  // namespace
+}  // namespace kivo::fs::standin
