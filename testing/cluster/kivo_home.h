@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -15,15 +16,13 @@ class KivoHome {
   // The first cluster is the default one. `settings` go into the client's site file, like
   // {"fs.kivo.io.remoteonly", "true"}, which has data travel on the wire though the servers are on
   // this host.
-  explicit KivoHome(std::vector<StandInCluster*> clusters,
+  explicit KivoHome(const std::vector<StandInCluster*>& clusters,
                     const std::map<std::string, std::string>& settings = {});
-  ~KivoHome();
-  KivoHome(const KivoHome&) = delete;
-  KivoHome& operator=(const KivoHome&) = delete;
 
   const std::string& path() const { return path_; }
 
  private:
+  std::shared_ptr<void> directory_;  // removes it
   std::string path_;
 };
 

@@ -33,12 +33,18 @@ bool MayChange(const Node& directory, const CredentialsMsg& creds) {
   return Granted(directory, creds, kNeeded) == kNeeded;
 }
 
+// Whether an entry can have this name.
+bool IsName(const std::string& name) {
+  return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos;
+}
+
 // The requests that make an entry differ only in the node they make: make(Node* parent).
 template <class Request, class Reply, class Make>
 int CreateEntry(StandInCluster* c, const Request& request, Reply& reply, Call& call, Make make) {
   Node* parent;
   if (const int err = c->Reach(call, request.parent(), true, &parent)) return err;
   if (parent->attr->type() != FTDirectory) return ENOTDIR;
+  if (!IsName(request.name())) return EINVAL;
   if (request.name().size() > 255) return ENAMETOOLONG;
   Node* child = c->tree.Child(*parent, request.name());
   const int status = child ? EEXIST : MayChange(*parent, request.creds()) ? 0 : EACCES;
@@ -65,6 +71,7 @@ template <class Request>
 int FindEntry(StandInCluster* c, const Request& request, const Call& call, Node** parent,
               Node** child) {
   if (const int err = c->Reach(call, request.parent(), true, parent)) return err;
+  if (!IsName(request.name())) return EINVAL;
   if (!MayChange(**parent, request.creds())) return EACCES;
   *child = c->tree.Child(**parent, request.name());
   return *child ? 0 : ENOENT;
@@ -75,6 +82,7 @@ int Rename(StandInCluster* c, const RenameRequest& request, RenameResponse& repl
   if (const int err = c->Reach(call, request.dstparent(), true, &to)) return err;
   from = c->tree.Find(request.srcparent());
   if (!from) return ESTALE;
+  if (!IsName(request.srcname()) || !IsName(request.dstname())) return EINVAL;
   if (!MayChange(*from, request.creds()) || !MayChange(*to, request.creds())) return EACCES;
   if (c->containers.at(from->fid.cid).volume != c->containers.at(to->fid.cid).volume) return EXDEV;
   Node* moved = c->tree.Child(*from, request.srcname());
@@ -274,6 +282,7 @@ void ServeNamespace(StandInCluster* c) {
         if (const int err = c->Reach(call, request.targetdirfid(), true, &directory)) return err;
         Node* node = c->tree.Find(request.sourcefid());
         if (!node) return ESTALE;
+        if (!IsName(request.linkname())) return EINVAL;
         if (node->attr->type() == FTDirectory) return EPERM;
         if (!MayChange(*directory, request.creds())) return EACCES;
         if (c->tree.Child(*directory, request.linkname())) return EEXIST;
@@ -331,8 +340,10 @@ void ServeNamespace(StandInCluster* c) {
       kProgram, GetPathForFidProc, [c](auto& request, auto& reply, Call& call) {
         Node* node;
         if (const int err = c->Reach(call, request.node(), false, &node)) return err;
-        reply.set_pathname(PathOf(c, node));
-        reply.set_volid(c->containers.at(node->fid.cid).volume);
+        const auto& volume = c->volumes[c->containers.at(node->fid.cid).volume];
+        const bool top = node->fid == FileTree::Root(volume.cids[0]) && volume.mount == Fid();
+        reply.set_pathname(top ? "/" : PathOf(c, node));
+        reply.set_volid(volume.id);
         return 0;
       });
 

@@ -27,11 +27,11 @@ class StandInCluster : public Procedures {
     int divas = 1;     // servers of the location service
     int replicas = 1;  // file servers that hold each container
     uint64_t chunkSize = 256 << 20;
-    bool dataInPrimaryFid = true;     // the first 64 KiB of a file
-    int compressor = 0;               // what files ask their writers for; 0: no compression
-    bool spreadDirectories = false;   // new directories take turns among the containers
-    std::vector<std::string> others;  // clusters that /kivo links to, beside this one
-    std::string serverKey;            // makes the cluster a secure one
+    bool dataInPrimaryFid = true;          // the first 64 KiB of a file
+    int compressor = 0;                    // what files ask their writers for; 0: no compression
+    bool spreadDirectories = false;        // new directories take turns among the containers
+    std::vector<std::string> others = {};  // clusters that /kivo links to, beside this one
+    std::string serverKey = {};            // makes the cluster a secure one
   };
 
   StandInCluster() : StandInCluster(Options()) {}
