@@ -102,16 +102,13 @@ class DispatchThreaded {
   bool RunPass() {
     TakeInbox();
     TakeDueTimers();
-    Fifo run = std::exchange(ready_, {});
-    for (int i = 0; i < kBatch && run.head; i++) {
-      GlobalDispatchWA* wa = run.Pop();
+    for (int i = 0; i < kBatch && ready_.head; i++) {
+      GlobalDispatchWA* wa = ready_.Pop();
       uint32_t ran = ran_.load(std::memory_order_relaxed);
       history_[ran % kHistory].store(wa->cb, std::memory_order_relaxed);
       ran_.store(ran + 1, std::memory_order_relaxed);
       wa->cb(wa->arg, wa->err);
     }
-    run.Append(ready_);
-    ready_ = run;
     return ready_.head;
   }
 

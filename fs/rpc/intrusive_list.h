@@ -11,6 +11,7 @@ template <class Tag>
 class ListNode {
  public:
   ListNode() = default;
+  ~ListNode() { Unlink(); }
   ListNode(const ListNode&) = delete;
   ListNode& operator=(const ListNode&) = delete;
 

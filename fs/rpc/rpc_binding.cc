@@ -69,6 +69,8 @@ void RpcBinding::GetData(RpcCallContext* context, std::span<const iovec> buffers
   Post<&RpcPeer::GetDataStart>(this, wa, dataRecd, arg);
 }
 
+uint32_t RpcBinding::GetGetdataLen(const RpcCallContext* context) { return context->dataLen_; }
+
 void RpcBinding::SendReply(RpcCallContext* context, const google::protobuf::MessageLite* reply,
                            CallbackFunc replySent, void* arg, RpcWorkArea* wa,
                            std::span<const iovec> data, bool encryptProtobuf) {

@@ -3,67 +3,70 @@
 
 #include <gtest/gtest.h>
 
-#include <future>
+#include <condition_variable>
+#include <numeric>
 #include <thread>
 
-#include "fs/proto/common.pb.h"
-#include "fs/proto/security.pb.h"
-#include "fs/rpc/rpc_binding.h"
-#include "fs/rpc/rpc_context.h"
-#include "fs/rpc/rpc_program.h"
-#include "fs/rpc/rpc_server.h"
-#include "fs/rpc/rpc_workarea.h"
+#include "fs/common/errors.h"
+#include "fs/rpc/test_module.h"
 
 namespace kivo::fs {
 namespace {
 
-constexpr uint16_t kEcho = 1;
+constexpr auto kEcho = EchoProgram::kEcho;
+constexpr auto kId = EchoProgram::kId;
 
-class EchoProgram final : public RpcProgram {
- public:
-  EchoProgram() : RpcProgram(500) {}
+std::string Pattern(size_t size) {
+  std::string bytes(size, 0);
+  std::iota(bytes.begin(), bytes.end(), 1);
+  return bytes;
+}
 
-  void RequestArrived(RpcBinding* r, RpcCallContext* ctx) override {
-    struct Reply {
-      AuthenticationReq message;
-      RpcWorkArea wa;
-    };
-    auto* reply = new Reply;
-    reply->message.ParseFromArray(ctx->message().data(), ctx->message().size());
-    r->SendReply(
-        ctx, &reply->message, [](void* arg, int) { delete static_cast<Reply*>(arg); }, reply,
-        &reply->wa);
+// Cuts the bytes into buffers of at most that size.
+std::vector<iovec> Cut(std::string* bytes, size_t size) {
+  std::vector<iovec> pieces;
+  for (size_t at = 0; at < bytes->size(); at += size) {
+    pieces.push_back({bytes->data() + at, std::min(size, bytes->size() - at)});
   }
+  return pieces;
+}
+
+class RpcCall : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { StartModule(0); }
+
+  AuthenticationReq request_, reply_;
 };
 
-// Runs a module until the process ends.
-uint16_t StartModule(int module) {
-  std::promise<uint16_t> port;
-  std::thread([module, &port] {
-    static thread_local RpcServer* server = new RpcServer(0, module);
-    EXPECT_EQ(server->RpcServerInit(nullptr, false, 0), 0);
-    server->ExportProgram(new EchoProgram, GlobalDispatch::GetRPCQid(module));
-    port.set_value(server->ListenOn(0));
-    server->Run();
-  }).detach();
-  return port.get_future().get();
-}
-
-RpcBinding* BindingTo(uint16_t port) {
-  RpcBindingRequest request;
-  request.add_ip()->set_host(0x7f000001);
-  request.set_port(port);
-  return RpcBinding::GetBindingTo(request);
-}
-
-TEST(RpcCall, RepliesComeBackOverTheSocket) {
-  StartModule(0);
+TEST_F(RpcCall, SmallCalls) {
   RpcBinding* server = BindingTo(StartModule(1));
-  AuthenticationReq request, reply;
   for (int i = 1; i < 100; i++) {
-    request.set_challenge(i);
-    ASSERT_EQ(RpcThr::SendRequest(server, 500, kEcho, &request, &reply), 0);
-    EXPECT_EQ(reply.challenge(), i);
+    request_.set_challenge(i);
+    ASSERT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_), 0);
+    ASSERT_EQ(reply_.challenge(), i);
+  }
+  EXPECT_EQ(RpcThr::SendRequest(server, kId, EchoProgram::kReject, &request_, &reply_), ENOSYS);
+  EXPECT_EQ(RpcThr::SendRequest(server, kId, EchoProgram::kSilence, &request_, &reply_,
+                                {.timeoutSeconds = 1}),
+            ETIMEDOUT);
+  EXPECT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_), 0);
+  // The server closes the connection over a program that it does not know.
+  EXPECT_EQ(RpcThr::SendRequest(server, 501, kEcho, &request_, &reply_), ECONNRESET);
+  EXPECT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_), 0);
+}
+
+TEST_F(RpcCall, BulkDataTravelsBothWays) {
+  RpcBinding* server = BindingTo(StartModule(1));
+  for (size_t size : {1, 1536, 1537, 65000, 65536, 1 << 20, 5 << 20}) {
+    for (size_t piece : {size, size / 3 + 1, size_t{997}}) {
+      std::string sent = Pattern(size), received(size, 0);
+      std::vector<iovec> from = Cut(&sent, piece), to = Cut(&received, size - piece + 1);
+      ASSERT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_,
+                                    {.requestData = from, .replyData = to}),
+                0)
+          << size << " in pieces of " << piece;
+      ASSERT_TRUE(sent == received) << size << " in pieces of " << piece;
+    }
   }
 }
 

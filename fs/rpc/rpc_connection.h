@@ -130,6 +130,7 @@ class RpcConnection final : public SocketHandler {
   size_t filled_ = 0;
   GlobalDispatchWA receiveWA_;
   bool receivesLater_ = false;
+  bool ends_ = false;  // the peer has closed: nothing tells of bytes that are left once more
 
   List<RpcCallContext, OfRpcConnection> calls_;  // of the peer, not answered yet
   // The peer says with its first frames what it is capable of.

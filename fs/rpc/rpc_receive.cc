@@ -57,6 +57,7 @@ void RpcConnection::SocketReady(uint32_t events) {
     if (!(events & (EPOLLOUT | EPOLLERR | EPOLLHUP))) return;
     NotifyConnected();
   }
+  if (events & (EPOLLRDHUP | EPOLLHUP | EPOLLERR)) ends_ = true;
   if (events & ~EPOLLOUT) Receive();
   if (!out_.empty()) peer_->Transmit();
 }
@@ -66,7 +67,7 @@ void RpcConnection::Receive() {
   for (int reads = 0; !closed(); reads++) {
     while (reading_ == kFrames ? ReadFrame() : ReadData()) {
     }
-    if (closed() || drained || reading_ == kHeldData) break;
+    if (closed() || (drained && !ends_) || reading_ == kHeldData) break;
     if (reads == kReadsAtOnce) {
       ReceiveLater();
       break;
@@ -89,9 +90,7 @@ int RpcConnection::Read(bool* drained) {
   std::array<iovec, 64> parts;
   int count = 0;
   size_t direct = std::min(dataLeft_, room_ - filled_);  // bulk data goes where it belongs
-  const bool all = !buffers_.Map(filled_, direct, std::span(parts).first(parts.size() - 1), &count);
-  direct = SizeOf(std::span(parts).first(count));
-  if (all) {
+  if (direct == 0 || !buffers_.Map(filled_, direct, std::span(parts).first(63), &count)) {
     std::span<uint8_t> rest = in_.Room(needed_);
     parts[count++] = {rest.data(), rest.size()};
   }

@@ -1,0 +1,126 @@
+// Calls to a server that speaks the frame format by a codec of its own, and misbehaves at will.
+#include "fs/rpc/rpc_peer.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "fs/common/errors.h"
+#include "fs/rpc/test_module.h"
+#include "testing/scripted_peer.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::Call;
+using standin::Fault;
+using std::chrono::milliseconds;
+
+constexpr int kProgram = 40;
+constexpr int kEcho = 1;
+
+class RpcToPeer : public testing::Test {
+ protected:
+  RpcToPeer() {
+    StartModule(0);
+    peer_.Serve(kProgram, kEcho, [](Call& call) {
+      call.reply.message = call.request.message;
+      call.reply.data = call.request.data;
+    });
+    request_.set_challenge(7);
+    binding_ = BindingTo(peer_.port());
+  }
+
+  // Echoes a message with some data.
+  int Ask(uint32_t timeout = 5) {
+    std::string data = "bulk data", back(data.size(), 0);
+    const iovec from{data.data(), data.size()}, to{back.data(), back.size()};
+    reply_.Clear();
+    int err = RpcThr::SendRequest(
+        binding_, kProgram, kEcho, &request_, &reply_,
+        {.requestData = {&from, 1}, .replyData = {&to, 1}, .timeoutSeconds = timeout});
+    if (!err) {
+      EXPECT_EQ(reply_.challenge(), 7);
+      EXPECT_EQ(back, data);
+    }
+    return err;
+  }
+
+  standin::ScriptedPeer peer_;
+  RpcBinding* binding_;
+  AuthenticationReq request_, reply_;
+};
+
+TEST_F(RpcToPeer, ReplyInPiecesLateOrNever) {
+  ASSERT_EQ(Ask(), 0);
+  for (size_t piece : {1, 2, 7}) {
+    peer_.Inject(kProgram, kEcho, Fault::Deliver({.pieceSize = piece}));
+    EXPECT_EQ(Ask(), 0);
+  }
+  peer_.Inject(kProgram, kEcho, Fault::Delay(milliseconds(50)));
+  EXPECT_EQ(Ask(), 0);
+  peer_.Inject(kProgram, kEcho, Fault::Deliver({.silent = true}));
+  EXPECT_EQ(Ask(1), ETIMEDOUT);
+  // A reply that comes too late disturbs nobody.
+  peer_.Inject(kProgram, kEcho, Fault::Delay(milliseconds(1200)));
+  EXPECT_EQ(Ask(1), ETIMEDOUT);
+  std::this_thread::sleep_for(milliseconds(200));
+  EXPECT_EQ(Ask(), 0);
+  EXPECT_EQ(peer_.connections(), 1);
+}
+
+TEST_F(RpcToPeer, Refusals) {
+  for (auto [reason, err] :
+       {std::pair(2, ENOSYS), {3, kErrInvalidTicket}, {4, kErrAuthenticateAgain}}) {
+    peer_.Inject(kProgram, kEcho, Fault::Reject(reason));
+    EXPECT_EQ(Ask(), err);
+    EXPECT_EQ(Ask(), 0);
+  }
+}
+
+TEST_F(RpcToPeer, ConnectionBreaksWithinReply) {
+  size_t size = 0;
+  peer_.Inject(kProgram, kEcho,
+               Fault::Deliver({.edit = [&](std::string* frame) { size = frame->size(); }}));
+  ASSERT_EQ(Ask(), 0);
+  for (size_t cut = 0; cut < size; cut++) {
+    peer_.Inject(kProgram, kEcho, Fault::Deliver({.cut = cut}));
+    ASSERT_EQ(Ask(), ECONNRESET) << cut;
+    ASSERT_EQ(Ask(), 0) << cut;
+  }
+}
+
+TEST_F(RpcToPeer, DamagedReply) {
+  size_t size = 0;
+  peer_.Inject(kProgram, kEcho,
+               Fault::Deliver({.edit = [&](std::string* frame) { size = frame->size(); }}));
+  ASSERT_EQ(Ask(), 0);
+  // Nothing guards bulk data, nor its length.
+  for (size_t at = 4; at < size - 9; at++) {
+    for (uint8_t bit : {1, 128}) {
+      peer_.Inject(
+          kProgram, kEcho,
+          Fault::Deliver({.cut = size, .edit = [=](std::string* frame) { (*frame)[at] ^= bit; }}));
+      ASSERT_NE(Ask(), 0) << at;
+      ASSERT_EQ(Ask(), 0) << at;
+    }
+  }
+}
+
+TEST_F(RpcToPeer, PeerGoesAndComesBack) {
+  for (int i = 0; i < 3; i++) {
+    ASSERT_EQ(Ask(), 0);
+    peer_.Inject(kProgram, kEcho, Fault::Deliver({.silent = true}));
+    std::thread stop([&] {
+      while (peer_.calls(kProgram, kEcho) < i * 2u + 2) std::this_thread::yield();
+      peer_.Stop();
+    });
+    EXPECT_EQ(Ask(), ECONNRESET);
+    stop.join();
+    EXPECT_EQ(Ask(), ECONNREFUSED);
+    peer_.Start();
+  }
+}
+
+}  // namespace
+}  // namespace kivo::fs
