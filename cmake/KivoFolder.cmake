@@ -30,11 +30,11 @@ function(kivo_folder NAME)
 endfunction()
 
 # kivo_test(NAME SOURCES file... LINK lib...): a GoogleTest program. Each test runs in a process
-# of its own, since much of the library lives once per process.
+# of its own, since much of the library lives once per process. `ctest -L NAME` runs this program's.
 function(kivo_test NAME)
   cmake_parse_arguments(ARG "" "" "SOURCES;LINK" ${ARGN})
   add_executable(${NAME} ${ARG_SOURCES})
   target_link_libraries(${NAME} PRIVATE kivo_flags ${ARG_LINK} GTest::gtest_main)
   target_precompile_headers(${NAME} REUSE_FROM kivo_pch)
-  gtest_discover_tests(${NAME} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+  gtest_discover_tests(${NAME} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${NAME})
 endfunction()

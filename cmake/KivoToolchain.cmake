@@ -18,17 +18,19 @@ elseif(LLD_PROGRAM)
 endif()
 
 add_compile_options(-fPIC -fno-omit-frame-pointer)
-if(KIVO_SANITIZE)
-  # The checks confuse the compiler's own search for uninitialized values.
-  add_compile_options(-fsanitize=${KIVO_SANITIZE} -fno-sanitize-recover=all -Wno-maybe-uninitialized)
-  add_link_options(-fsanitize=${KIVO_SANITIZE})
-endif()
 
 find_package(Threads REQUIRED)
 
-# Settings for our own code; generated code does without them.
+# Settings for our own code. Generated code does without them: so all builds of one tree compile it
+# alike, and ccache keeps it from being compiled more than once.
 add_library(kivo_flags INTERFACE)
 target_compile_options(kivo_flags INTERFACE -Wall -Wextra)
+if(KIVO_SANITIZE)
+  # The checks confuse the compiler's own search for uninitialized values.
+  target_compile_options(kivo_flags INTERFACE
+    -fsanitize=${KIVO_SANITIZE} -fno-sanitize-recover=all -Wno-maybe-uninitialized)
+  add_link_options(-fsanitize=${KIVO_SANITIZE})
+endif()
 target_include_directories(kivo_flags INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR})
 target_link_libraries(kivo_flags INTERFACE Threads::Threads)
 

@@ -1,5 +1,7 @@
 #include "fs/common/checksum.h"
 
+#include <emmintrin.h>
+
 #include <bit>
 #include <cstring>
 
@@ -8,17 +10,18 @@ namespace kivo::fs {
 static_assert(std::endian::native == std::endian::little);
 
 uint32_t XorCrc32::Compute(const void* piece, size_t len, uint64_t off) {
-  // A wide vector gives the processor several independent sums to keep in flight.
-  using Lanes [[gnu::vector_size(64)]] = uint64_t;
+  // Four independent sums keep the processor busy.
   auto p = static_cast<const char*>(piece);
-  Lanes lanes{};
-  for (; len >= sizeof lanes; p += sizeof lanes, len -= sizeof lanes) {
-    Lanes next;
-    memcpy(&next, p, sizeof next);
-    lanes ^= next;
+  __m128i a{}, b{}, c{}, d{};
+  for (; len >= 4 * sizeof a; p += 4 * sizeof a, len -= 4 * sizeof a) {
+    auto words = reinterpret_cast<const __m128i*>(p);
+    a = _mm_xor_si128(a, _mm_loadu_si128(words));
+    b = _mm_xor_si128(b, _mm_loadu_si128(words + 1));
+    c = _mm_xor_si128(c, _mm_loadu_si128(words + 2));
+    d = _mm_xor_si128(d, _mm_loadu_si128(words + 3));
   }
-  uint64_t sum = 0;
-  for (size_t i = 0; i < sizeof lanes / sizeof sum; i++) sum ^= lanes[i];
+  a = _mm_xor_si128(_mm_xor_si128(a, b), _mm_xor_si128(c, d));
+  uint64_t sum = static_cast<uint64_t>(a[0] ^ a[1]);
   for (; len > 0;) {
     uint64_t word = 0;
     size_t n = len < sizeof word ? len : sizeof word;

@@ -33,7 +33,8 @@ TEST(XorCrc32, PiecesOfABlockSumToTheWhole) {
   uint32_t byByte = 0;
   for (size_t i = 0; i < block.size(); i++) byByte ^= block[i] << 8 * (i % 4);
   for (size_t cut = 0; cut <= 70; cut++) {
-    iovec pieces[] = {{block.data(), cut}, {block.data() + cut, block.size() - cut}};
+    iovec pieces[] = {{block.data(), cut},
+                      {block.data() + cut, block.size() - cut}};  // at any address
     EXPECT_EQ(XorCrc32::Compute(pieces), byByte) << cut;
   }
 }

@@ -328,10 +328,11 @@ void GTrace::ApplyLevelRequests() {
 }
 
 void GTrace::FlusherThread() {
-  while (true) {
+  constexpr int kSecondsBetweenDumps = 60;
+  for (int second = 0;; second = (second + 1) % kSecondsBetweenDumps) {
     ApplyLevelRequests();
-    Dump();
-    std::this_thread::sleep_for(std::chrono::minutes(1));
+    if (second == 0) Dump();
+    std::this_thread::sleep_for(std::chrono::seconds(1));
   }
 }
 

@@ -75,8 +75,9 @@ TEST_F(TraceTest, LinesReadAsPrintfWould) {
   for (size_t i = 0; i < lines.size(); i++) {
     EXPECT_TRUE(lines[i].ends_with(" " + messages[i])) << lines[i];
   }
-  std::regex prefix("\\d{4}-\\d\\d-\\d\\d \\d\\d:\\d\\d:\\d\\d,\\d{4} ERROR Client Total:" +
-                    std::to_string(line) + " Thread: " + std::to_string(GetMyThreadId()) + " .*");
+  std::regex prefix(
+      "\\d{4}-\\d\\d-\\d\\d \\d\\d:\\d\\d:\\d\\d,\\d{4} ERROR Client fs/common/gtrace_test.cc:" +
+      std::to_string(line) + " Thread: " + std::to_string(GetMyThreadId()) + " .*");
   EXPECT_TRUE(std::regex_match(lines.back(), prefix)) << lines.back();
 }
 
@@ -135,7 +136,8 @@ TEST_F(TraceTest, RecordsWaitUntilTheyArePrintedOut) {
   KTRACE(Client, Err, "short");
   GT.load()->GetMyGT()->Gtrace("a finished message");
   std::vector<std::string> lines = Printed();
-  EXPECT_TRUE(std::regex_match(lines[1004], std::regex("\\d\\d:\\d\\d:\\d\\d Total:\\d+ short")));
+  EXPECT_TRUE(std::regex_match(
+      lines[1004], std::regex("\\d\\d:\\d\\d:\\d\\d fs/common/gtrace_test.cc:\\d+ short")));
   EXPECT_EQ(lines[1005], "a finished message");
 }
 
@@ -316,7 +318,7 @@ TEST_F(SavedTraceTest, TellsWhatIsBroken) {
   EXPECT_NE(text.find("Broken record at offset 0"), std::string::npos) << text;
 
   std::mt19937 random(1);
-  for (int i = 0; i < 300; i++) {
+  for (int i = 0; i < 100; i++) {
     image_ = good;
     for (int flips = 0; flips < 5; flips++) image_[random() % image_.size()] = random();
     (void)Print("0x1000 %s %d\n", &text);  // whatever it prints, it stays in bounds

@@ -1,8 +1,8 @@
 // The shared memory through which a tool outside the process reads and changes the trace levels.
 //
 // The tool writes its requests into setLevel, then sets isPut, then modifyDebug. Setting
-// modifyDebug alone asks for a fresh copy of the levels. The process clears both when it has acted,
-// which takes it up to a minute.
+// modifyDebug alone asks for a fresh copy of the levels. The process looks every second and clears
+// both when it has acted.
 #pragma once
 
 #include <atomic>

@@ -45,8 +45,7 @@ int main(int argc, char** argv) {
     segment->isPut = 1;
   }
   segment->modifyDebug = 1;
-  fprintf(stderr, "waiting for the process, which looks once a minute\n");
-  for (int i = 0; segment->modifyDebug && i < 650; i++) {
+  for (int i = 0; segment->modifyDebug && i < 50; i++) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
   if (segment->modifyDebug) {
