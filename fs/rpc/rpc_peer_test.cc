@@ -62,9 +62,9 @@ TEST_F(RpcToPeer, ReplyInPiecesLateOrNever) {
   peer_.Inject(kProgram, kEcho, Fault::Deliver({.silent = true}));
   EXPECT_EQ(Ask(1), ETIMEDOUT);
   // A reply that comes too late disturbs nobody.
-  peer_.Inject(kProgram, kEcho, Fault::Delay(milliseconds(1200)));
+  peer_.Inject(kProgram, kEcho, Fault::Delay(milliseconds(2500)));
   EXPECT_EQ(Ask(1), ETIMEDOUT);
-  std::this_thread::sleep_for(milliseconds(200));
+  std::this_thread::sleep_for(milliseconds(1600));
   EXPECT_EQ(Ask(), 0);
   EXPECT_EQ(peer_.connections(), 1);
 }
