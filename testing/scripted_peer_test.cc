@@ -66,7 +66,7 @@ TEST_F(Echo, MisbehavesByScript) {
   EXPECT_EQ(reply.header.procedure, 2);
 
   // Late replies do not hold up the ones behind them.
-  peer.Inject(kProgram, kEcho, Fault::Delay(milliseconds(30)));
+  peer.Inject(kProgram, kEcho, Fault::Delay(milliseconds(500)));
   ASSERT_EQ(client.socket().Send(client.Request(kProgram, kEcho, "late")), 0);
   ASSERT_EQ(Ask(client, "soon", &reply), 0);
   EXPECT_EQ(reply.message, "soon");
