@@ -5,7 +5,8 @@
 //     TraceProgram() : ProtoService(777, kProcedures) {}
 //
 //    private:
-//     int Level(const LevelRequest& request, LevelResponse* reply, RpcCallContext* ctx);
+//     int Level(const LevelRequest& request, LevelResponse* reply, RpcBinding* r,
+//               RpcCallContext* ctx);
 //     static const Procedure kProcedures[];
 //   };
 //   const ProtoService::Procedure TraceProgram::kProcedures[] = {
@@ -29,7 +30,7 @@ class ProtoService : public RpcProgram {
  public:
   void RequestArrived(RpcBinding* r, RpcCallContext* ctx) final {
     for (const Procedure& procedure : procedures_) {
-      if (procedure.number == ctx->getProcedureId()) return procedure.serve(this, ctx);
+      if (procedure.number == ctx->getProcedureId()) return procedure.serve(this, r, ctx);
     }
     r->RejectCall(ctx);
   }
@@ -37,15 +38,15 @@ class ProtoService : public RpcProgram {
  protected:
   struct Procedure {
     uint16_t number;
-    void (*serve)(ProtoService* self, RpcCallContext* ctx);
+    void (*serve)(ProtoService* self, RpcBinding* r, RpcCallContext* ctx);
   };
 
   ProtoService(uint32_t programId, std::span<const Procedure> procedures)
       : RpcProgram(programId), procedures_(procedures) {}
 
   template <auto Handler>
-  static void Serve(ProtoService* self, RpcCallContext* ctx) {
-    Answer(self, ctx, Handler);
+  static void Serve(ProtoService* self, RpcBinding* r, RpcCallContext* ctx) {
+    Answer(self, r, ctx, Handler);
   }
 
   // The reply has left, or could not be sent.
@@ -62,20 +63,20 @@ class ProtoService : public RpcProgram {
   };
 
   template <class Self, class Request, class Reply>
-  static void Answer(ProtoService* self, RpcCallContext* ctx,
-                     int (Self::*handler)(const Request&, Reply*, RpcCallContext*)) {
+  static void Answer(ProtoService* self, RpcBinding* r, RpcCallContext* ctx,
+                     int (Self::*handler)(const Request&, Reply*, RpcBinding*, RpcCallContext*)) {
     auto* answered = new Answered<Reply>{self, ctx->getProcedureId(), {}, {}};
     Request request;
     std::string_view bytes = ctx->message();
     int status = request.ParseFromArray(bytes.data(), static_cast<int>(bytes.size()))
-                     ? (static_cast<Self*>(self)->*handler)(request, &answered->reply, ctx)
+                     ? (static_cast<Self*>(self)->*handler)(request, &answered->reply, r, ctx)
                      : EINVAL;
     answered->reply.set_status(status);
     auto sent = [](void* arg, int) {
       std::unique_ptr<Answered<Reply>> done(static_cast<Answered<Reply>*>(arg));
       done->self->ReplySent(done->procedureId, done->reply.status());
     };
-    ctx->binding()->SendReply(ctx, &answered->reply, sent, answered, &answered->wa);
+    r->SendReply(ctx, &answered->reply, sent, answered, &answered->wa);
   }
 
   const std::span<const Procedure> procedures_;

@@ -24,6 +24,7 @@
 #include <functional>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "fs/common/callback.h"
@@ -126,7 +127,7 @@ class RpcThr {
   // Serves the program on the module's dispatch threads.
   static void ExportProgram(RpcProgram* prog, int serverIdx = 0);
   // Waits for the next call of the programs that the module serves so.
-  static RpcCallContext* FetchNewCall(int serverIdx);
+  static std::pair<RpcBinding*, RpcCallContext*> FetchNewCall(int serverIdx);
 
   // Runs a step on the RPC thread of a module and waits for its result. On that thread itself the
   // step runs at once.

@@ -143,7 +143,8 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
   rpctrace::SetLevel(moduleIdx_, NumberFromEnvironment("KIVO_RPCTRACE"));
   ignoreNatIp_ = NumberFromEnvironment("KIVO_RPC_IGNORE_NATIP") != 0;
 
-  partOfSecureCluster = KivoClusterOptions::OfMyInstance().IsSecurityEnabled(clusterName);
+  partOfSecureCluster =
+      clusterName && KivoClusterOptions::OfMyInstance().IsSecurityEnabled(clusterName);
 
   hostId_ = hostId;
   if (!hostId_) {

@@ -1,0 +1,107 @@
+// Starting RPC modules, and the threads that serve calls outside of them.
+#include <future>
+#include <mutex>
+
+#include "fs/common/blocking_queue.h"
+#include "fs/common/thread.h"
+#include "fs/rpc/rpc_binding.h"
+#include "fs/rpc/rpc_call.h"
+#include "fs/rpc/rpc_context.h"
+#include "fs/rpc/rpc_server.h"
+#include "fs/rpc/rpc_trace.h"
+
+namespace kivo::fs {
+namespace {
+
+struct Module {
+  std::mutex starting;
+  BlockingQueue<std::pair<RpcBinding*, RpcCallContext*>> newCalls;
+};
+
+// Never destroyed: their threads run until the process is gone.
+Module& GetModule(int serverIdx) {
+  static auto* modules = new std::array<Module, MAX_RPC_THREADS_PER_INSTANCE>;
+  return modules->at(serverIdx);
+}
+
+// "appRpcThr0" for module 0, "app2RpcThr0" for module 2.
+std::string ThreadName(int serverIdx, const char* type, int index) {
+  return RpcServer::GetProcessName() + (serverIdx ? std::to_string(serverIdx) : "") + type +
+         std::to_string(index);
+}
+
+// Body of a module's thread, which has until `started` to read the options. Comes back only when
+// the module could not start.
+void ServerThread(const RpcStartOptions& options, int serverIdx, std::promise<int>* started) {
+  auto server = std::make_unique<RpcServer>(0, serverIdx);
+  int port =
+      -server->RpcServerInit(options.clusterName, options.populateHostNames, options.myHostId);
+  if (port == 0) port = server->ListenOn(options.port);
+  if (port <= 0) {
+    server.reset();
+    return started->set_value(port);
+  }
+  for (uint32_t program : options.programs) {
+    RpcThr::ExportProgram(new RpcProgram(program), serverIdx);
+  }
+  if (options.isClient) server->BindToEphemeralPort();
+  started->set_value(port);
+  server->Run();
+}
+
+void DispatchThread(int serverIdx) {
+  for (;;) {
+    auto [r, ctx] = RpcThr::FetchNewCall(serverIdx);
+    ctx->program()->RequestArrived(r, ctx);
+  }
+}
+
+}  // namespace
+
+int RpcThr::Initialize(const RpcStartOptions& options, int numRpcThreads) {
+  int first = 0;
+  for (int i = 0; i < std::min(numRpcThreads, MAX_RPC_THREADS_PER_INSTANCE); i++) {
+    int port = InitializeModule(options, i);
+    if (i == 0) first = port;
+    if (port <= 0) break;
+  }
+  return first;
+}
+
+int RpcThr::InitializeModule(const RpcStartOptions& options, int serverIdx) {
+  if (serverIdx < 0 || serverIdx >= MAX_RPC_THREADS_PER_INSTANCE) return -EINVAL;
+  std::lock_guard lock(GetModule(serverIdx).starting);
+  if (RpcServer* running = g_Server[0][serverIdx]) return running->listenPort();
+
+  RpcServer::SetProcessName(options.processName);
+  auto started = std::make_shared<std::promise<int>>();
+  auto run = [&options, serverIdx, started] { ServerThread(options, serverIdx, started.get()); };
+  if (int err = StartThread(ThreadName(serverIdx, "RpcThr", 0).c_str(), run)) return -err;
+  int port = started->get_future().get();
+  if (port <= 0) return port;
+  numRpcThrServers_++;
+  for (int i = 0; i < options.numThreads; i++) {
+    auto dispatch = [serverIdx] { DispatchThread(serverIdx); };
+    int err = StartThread(ThreadName(serverIdx, "RDisp", i).c_str(), dispatch);
+    if (err) RPC_LOG("dispatch thread %d: error %d", i, err);
+  }
+  return port;
+}
+
+std::vector<IpAddr> RpcThr::GetLocalIpAddresses() {
+  RpcServer* server = g_Server[0][0];
+  return server ? server->addresses_.GetLocalIpAddresses() : std::vector<IpAddr>();
+}
+
+void RpcThr::ExportProgram(RpcProgram* prog, int serverIdx) {
+  prog->SetDispatcher([](RpcBinding* r, RpcCallContext* ctx) {
+    GetModule(r->moduleIdx()).newCalls.Enqueue({r, ctx});
+  });
+  g_Server[0][serverIdx].load()->ExportProgram(prog, GlobalDispatch::GetRPCQid(serverIdx));
+}
+
+std::pair<RpcBinding*, RpcCallContext*> RpcThr::FetchNewCall(int serverIdx) {
+  return GetModule(serverIdx).newCalls.Dequeue();
+}
+
+}  // namespace kivo::fs
