@@ -82,7 +82,7 @@ int FrameSocket::Receive(Frame* frame) {
   std::copy_n(&in_[begin_], have, data.get());
   begin_ += have;
   while (have < prefix.dataSize) {
-    const ssize_t got = recv(fd_, &data[have], prefix.dataSize - have, MSG_WAITALL);
+    const ssize_t got = recv(fd_, &data[have], prefix.dataSize - have, 0);
     if (got < 0 && errno == EINTR) continue;
     if (got <= 0) return got < 0 ? errno : ECONNRESET;
     have += got;

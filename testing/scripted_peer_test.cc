@@ -1,6 +1,8 @@
 #include "testing/scripted_peer.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include "fs/proto/security.pb.h"
 #include "testing/frame_client.h"
@@ -100,7 +102,11 @@ TEST_F(Echo, StopsAndStartsOnItsPort) {
   ASSERT_EQ(Ask(client, "a", &reply), 0);
   peer.Stop();
   EXPECT_EQ(Ask(client, "b", &reply), ECONNRESET);
-  EXPECT_DEATH(FrameClient(peer.port()), "refused");
+  sockaddr_storage address;
+  const unsigned size = SocketAddress(peer.ip(), peer.port(), &address);
+  const int fd = socket(AF_INET, SOCK_STREAM, 0);
+  EXPECT_EQ(connect(fd, reinterpret_cast<sockaddr*>(&address), size), -1);
+  close(fd);
   peer.Start();
   FrameClient again(peer.port());
   EXPECT_EQ(Ask(again, "c", &reply), 0);

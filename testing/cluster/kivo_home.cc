@@ -1,9 +1,15 @@
 #include "testing/cluster/kivo_home.h"
 
+#include <unistd.h>
+
 #include <sstream>
 
+#include "fs/common/files.h"
+#include "fs/common/security/key_file.h"
+#include "fs/proto/security.pb.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/temp_home.h"
+#include "testing/ticket.h"
 
 namespace kivo::fs::standin {
 
@@ -19,6 +25,7 @@ KivoHome::KivoHome(const std::vector<StandInCluster*>& clusters,
     list << options.name << " secure=" << (options.serverKey.empty() ? "false" : "true");
     for (int i = 0; i < options.divas; ++i) list << " 127.0.0.1:" << cluster->diva(i).port();
     list << "\n";
+    if (!options.serverKey.empty()) serverKeys_[options.name] = options.serverKey;
   }
   home->Write("conf/kivo-clusters.conf", list.str());
   home->Write("conf/dbclient.conf", "");
@@ -30,6 +37,17 @@ KivoHome::KivoHome(const std::vector<StandInCluster*>& clusters,
   }
   site << "</configuration>\n";
   home->Write("hadoop/hadoop-3.3.4/etc/hadoop/core-site.xml", site.str());
+
+  setenv("KIVO_TICKETFILE_LOCATION", (path_ + "/ticket").c_str(), 1);
+  if (!serverKeys_.empty()) GiveTickets(86400);
+}
+
+void KivoHome::GiveTickets(int64_t lifetime) {
+  std::string tickets;
+  for (const auto& [cluster, key] : serverKeys_) {
+    tickets = ReplaceEntry(tickets, cluster, EncodeEntry(MakeTicket(key, getuid(), lifetime)));
+  }
+  if (ReplaceFile(path_ + "/ticket", tickets) != 0) abort();
 }
 
 }  // namespace kivo::fs::standin

@@ -21,9 +21,14 @@ class KivoHome {
 
   const std::string& path() const { return path_; }
 
+  // Gives this process's user new tickets for the secure clusters, valid for `lifetime` seconds.
+  // The constructor gives the first, for a day.
+  void GiveTickets(int64_t lifetime);
+
  private:
   std::shared_ptr<void> directory_;  // removes it
   std::string path_;
+  std::map<std::string, std::string> serverKeys_;  // by cluster
 };
 
 }  // namespace kivo::fs::standin

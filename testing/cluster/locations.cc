@@ -7,6 +7,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/ticket.h"
 
 namespace kivo::fs::standin {
 namespace {
@@ -190,6 +191,19 @@ void ServeLocations(StandInCluster* c) {
         }
         return 0;
       });
+
+  if (const std::string& key = c->options().serverKey; !key.empty()) {
+    c->on<diva::GetServerKeyRequest, diva::GetServerKeyResponse>(
+        DivaProgramId, diva::GetServerKeyProc, [key](auto&, auto& reply, Call&) {
+          reply.mutable_serverkey()->set_key(key);
+          return 0;
+        });
+    c->on<diva::GetServerTicketRequest, diva::GetServerTicketResponse>(
+        DivaProgramId, diva::GetServerTicketProc, [key](auto& request, auto& reply, Call&) {
+          *reply.mutable_serverticket() = MakeTicket(key, request.creds().uid());
+          return 0;
+        });
+  }
 
   c->on<clustermetrics::ExecuteCommandRequest, clustermetrics::ExecuteCommandResponse>(
       HoststatsProgramId, clustermetrics::ExecuteCommandProc,

@@ -1,5 +1,8 @@
 #include "testing/cluster/standin_cluster.h"
 
+#include <malloc.h>
+
+#include <climits>
 #include <sstream>
 
 #include "fs/proto/common.pb.h"
@@ -39,6 +42,11 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
         .push_back(std::make_unique<ScriptedPeer>(
             ScriptedPeer::Options{.serverKey = options_.serverKey, .server = i, .others = this}));
   }
+}
+
+void StandInCluster::KeepFreedMemory() {
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);  // the most that is allowed
+  mallopt(M_TRIM_THRESHOLD, INT_MAX);
 }
 
 int StandInCluster::NewVolume(const std::string& name) {

@@ -41,6 +41,10 @@ class StandInCluster : public Procedures {
   ScriptedPeer& server(int i) { return *servers_[i]; }
   ScriptedPeer& diva(int i) { return *divas_[i]; }
 
+  // For benchmarks: the process keeps the memory it frees. New pages can cost more than the wire
+  // does, so write a file once before measuring how fast it is written.
+  static void KeepFreedMemory();
+
   // A new volume, reached by a volume link at `path`, whose directory exists.
   void AddVolume(const std::string& name, const std::string& path);
 

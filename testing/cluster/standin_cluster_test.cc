@@ -6,10 +6,14 @@
 #include <zlib.h>
 
 #include "fs/common/checksum.h"
+#include "fs/common/clusterconf.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/kivo_home.h"
 #include "testing/frame_client.h"
+#include "testing/seal.h"
 
 namespace kivo::fs::standin {
 namespace {
@@ -372,6 +376,31 @@ TEST(StandInCluster, CallersOnThisHostShareTheirMemory) {
   read.set_shmindex(0, 4);
   EXPECT_EQ(user.Ask<ReadFileResponse>(FileReadProc, read).status(), EINVAL);
   shmdt(memory);
+}
+
+TEST(KivoHome, ShowsTheWayToItsClusters) {
+  StandInCluster open({.name = "open", .others = {"closed"}});
+  StandInCluster closed({.name = "closed", .divas = 2, .serverKey = RandomBytes(kKeySize)});
+  KivoHome home({&open, &closed}, {{"fs.kivo.io.remoteonly", "true"}});
+
+  ClusterConfParser conf(nullptr);
+  EXPECT_STREQ(conf.GetDefaultClusterName(), "open");
+  IpAddr ip;
+  ASSERT_TRUE(ip.parseString("127.0.0.1", true));
+  EXPECT_TRUE(conf.ClusterContainsIP("open", ip, open.diva(0).port()));
+  EXPECT_TRUE(conf.ClusterContainsIP("closed", ip, closed.diva(1).port()));
+  EXPECT_EQ(User(open).Walk(kRoot, {"kivo", "closed"}).pstatus(), WalkAbortedAtSymlink);
+
+  TicketAndKey ticket;
+  const auto authenticate = [&] {
+    EXPECT_EQ(
+        Security::GetSecurityInstance()->GetTicketAndKeyForCluster(ServerKey, "closed", &ticket),
+        0);
+    return FrameClient(closed.diva(0).port(), ticket).Authenticate();
+  };
+  EXPECT_EQ(authenticate(), 0);
+  home.GiveTickets(-10);
+  EXPECT_EQ(authenticate(), 20021);
 }
 
 TEST(StandInCluster, ManyUsersAtOnce) {

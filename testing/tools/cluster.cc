@@ -1,6 +1,6 @@
 // Runs a stand-in cluster until it is interrupted, for programs that use the library.
 //
-//   cluster [--servers N] [--divas N] [--replicas N] [SETTING=VALUE ...]
+//   cluster [--servers N] [--divas N] [--replicas N] [--secure] [SETTING=VALUE ...]
 //
 // A setting goes into the site file of the clients, like fs.kivo.io.remoteonly=true.
 #include <csignal>
@@ -9,9 +9,9 @@
 
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/seal.h"
 
-using kivo::fs::standin::KivoHome;
-using kivo::fs::standin::StandInCluster;
+using namespace kivo::fs::standin;  // NOLINT: this program is about nothing else
 
 int main(int argc, char** argv) {
   StandInCluster::Options options;
@@ -26,6 +26,8 @@ int main(int argc, char** argv) {
     if (const auto number = numbers.find(word); number != numbers.end() && i + 1 < argc) {
       *number->second = atoi(argv[++i]);
       understood = understood && *number->second > 0;
+    } else if (word == "--secure") {
+      options.serverKey = RandomBytes(kKeySize);
     } else if (equals != word.npos) {
       settings[word.substr(0, equals)] = word.substr(equals + 1);
     } else {
@@ -33,7 +35,8 @@ int main(int argc, char** argv) {
     }
   }
   if (!understood) {
-    fprintf(stderr, "usage: %s [--servers N] [--divas N] [--replicas N] [SETTING=VALUE ...]\n",
+    fprintf(stderr,
+            "usage: %s [--servers N] [--divas N] [--replicas N] [--secure] [SETTING=VALUE ...]\n",
             argv[0]);
     return 2;
   }
@@ -44,9 +47,12 @@ int main(int argc, char** argv) {
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&signals, signal);
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
+  StandInCluster::KeepFreedMemory();
   StandInCluster cluster(options);
   const KivoHome home({&cluster}, settings);
-  printf("export KIVO_HOME=%s\n", home.path().c_str());
+  for (const char* name : {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION"}) {
+    printf("export %s=%s\n", name, getenv(name));
+  }
   printf("# The cluster %s runs until this program ends.\n", options.name.c_str());
   fflush(stdout);
   int signal;
