@@ -19,9 +19,9 @@ RpcPeer::RpcPeer(RpcBindingInstance* module) : RpcBinding(module) {}
 RpcPeer::~RpcPeer() = default;
 
 void RpcPeer::NewCall(RpcWorkArea* wa) {
-  bool forEver = wa->procedureId & kRpcNeverTimesOut;
+  wa->doNotTimeout_ = wa->procedureId & kRpcNeverTimesOut;
   wa->procedureId &= ~kRpcNeverTimesOut;
-  if (!forEver && connectState_ != Program) {
+  if (!wa->doNotTimeout_ && connectState_ != Program) {
     uint64_t millis = wa->options.timeoutSeconds * uint64_t{1000};
     if (millis == 0 && connectState_ != Connected)
       millis = std::max(0, connectTimeoutMillis_.load());
