@@ -1,0 +1,53 @@
+// Time as the client sees it, and how long its loops wait between two tries.
+//
+// Whatever waits, or tells how old something is, asks here, so that a test can let hours pass in
+// no time (core/fake_clock.h). Dispatcher queues never wait: they take the plain numbers below and
+// set a timer.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+namespace kivo::fs {
+
+class Clock {
+ public:
+  virtual ~Clock() = default;
+  virtual uint64_t NowMillis() = 0;  // since the epoch
+  virtual void Sleep(std::chrono::milliseconds time) = 0;
+};
+
+// The clock of the process; null puts the real one back. The clock outlives its use.
+void SetClientClock(Clock* clock);
+
+uint64_t NowMillis();
+inline uint32_t NowSecs() { return static_cast<uint32_t>(NowMillis() / 1000); }
+// The time as wire messages carry it: seconds, and hundreds of microseconds within the second.
+void GetTime(uint32_t* sec, uint32_t* husec);
+
+// Waits, but no longer than until the next WakeSleepers: what waits has to look again why.
+void SleepFor(std::chrono::milliseconds time);
+void WakeSleepers();
+
+// ---- Seconds to wait after try `numTries`, which counts from 1
+
+// Grows by one up to 90 on a hard mount.
+int DivaBackoffSecs(int numTries, bool isHardMount);
+// The same once every DIVA was asked; before that the next one is asked soon.
+int DivaFastBackoffSecs(bool allDivasChecked, int numTries, bool isHardMount);
+// Long at first, then shorter, on a hard mount.
+int DivaDecrBackoffSecs(int numTries, bool isHardMount);
+// 0, 1, 2, 2, 4, 4, 8, 8 and then 16.
+int GatewayBackoffSecs(int numTries);
+// Any number of milliseconds from min to max, so that many clients don't come back at once.
+int DivaRandomBackoffMillis(int min, int max);
+
+// ---- The same, waited for
+
+int DivaBackoff(int numTries, bool isHardMount);  // returns the seconds
+void DivaFastBackoff(bool allDivasChecked, int numTries, bool isHardMount);
+void DivaDecrBackoff(int numTries, bool isHardMount);
+void GatewayBackoff(int numTries);
+void DivaRandomBackoff(int min, int max);
+
+}  // namespace kivo::fs

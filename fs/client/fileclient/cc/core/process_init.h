@@ -1,0 +1,52 @@
+// What all clients of the process share: its start, once, and a few switches.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+namespace kivo::fs {
+
+struct KivClientInitParams;
+
+// Held while the process is initialised, by whichever interface comes first. Outermost of all.
+extern std::mutex clientInitMutex;
+// The process is initialised. Set with the mutex held.
+extern std::atomic<bool> clientInit;
+
+struct CommonInitOptions {
+  int numRpcThreads = 1;  // 0: no RPC layer
+  bool retryOnBindError = false;
+  const char* processName = nullptr;
+  const char* clusterName = nullptr;
+  int numListenThreads = 0;
+};
+
+// The two halves of the start, in this order and with the mutex held. Each does its work once: a
+// repeated call goes on where a failed one stopped. Log lines, the RPC layer, the host's addresses
+// and the statistics; then what the settings ask for: threads, shared memory, time-outs.
+[[nodiscard]] int common_init(const CommonInitOptions& options);
+[[nodiscard]] int hadoop_common_init(const KivClientInitParams& params);
+
+// How long a request may take with all its tries, 30 to 904 seconds. Else -1, below also EINVAL in
+// errno.
+int SetRpcTimeoutSec(int seconds);
+
+// How many pages of 8 KiB the shared memory has, as the settings and the environment ask for it.
+struct ShMemSizes {
+  int total;
+  int readAhead;      // of these, for reading ahead
+  int largePagePool;  // of these, for large pages
+};
+ShMemSizes getEnvShMemVariables(int defSize);
+
+// ---- Switches, all off to begin with
+
+extern std::atomic<int>
+    slowOpsTraceThreshold;                   // milliseconds from which on a call is logged; 0: off
+extern std::atomic<bool> g_honorDisconnect;  // a client that was disconnected is not used again
+extern std::atomic<bool> isPrivilegedProcess;  // its requests say so
+
+// Names the process's reads to the file servers.
+extern std::atomic<uint64_t> ReadaheadClientId;
+
+}  // namespace kivo::fs
