@@ -59,8 +59,10 @@ class DataEncryption {
                                      void* out, int outCapacity);
 
   // Entries of key files and ticket files: a serialised message, encrypted under the key-file key,
-  // as Base64 text of one line. The first two tell how much room the others need; for a text too
-  // short to be an entry the decoded length is negative, which decoding refuses.
+  // as Base64 text of one line. That key is the same for all programs of a site: the 32 bytes of
+  // conf/keyfile.key below the installation directory, or a default known to everybody. The first
+  // two tell how much room the others need; for a text too short to be an entry the decoded length
+  // is negative, which decoding refuses.
   static int GetEncodedLengthForKeyFileData(int dataLen);
   static int GetDecodedLengthForKeyFileData(const char* text, int textLen);
   [[nodiscard]] static int EncodeDataForWritingToKeyFile(const void* data, int dataLen, char* text,

@@ -1,6 +1,7 @@
 #include "fs/common/security/data_encryption.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -8,6 +9,7 @@
 #include <climits>
 
 #include "fs/proto/security.pb.h"
+#include "testing/temp_home.h"
 
 namespace kivo::fs {
 namespace {
@@ -126,6 +128,32 @@ TEST_F(DataEncryptionTest, KeyFileEntries) {
     EXPECT_NE(decode(text.substr(0, encoded - 4)), 0);
     EXPECT_EQ(decode("*" + text.substr(1)), EIO);
   }
+}
+
+TEST_F(DataEncryptionTest, KeyFileKeyOfTheSite) {
+  testing::TempHome home;
+  auto encode = [&] {
+    std::string text(100, 0);
+    int err = DataEncryption::EncodeDataForWritingToKeyFile("abc", 3, text.data(), 100, &length_);
+    text.resize(err == 0 ? length_ : 0);
+    return text;
+  };
+  auto decode = [&](const std::string& text) {
+    char data[10];
+    return DataEncryption::DecodeDataFromKeyFile(text.data(), text.size(), data, 10, &length_);
+  };
+  const std::string old = encode();
+  const std::string file = home.Write("conf/keyfile.key", std::string(32, 's'));
+  const std::string current = encode();
+  EXPECT_EQ(decode(old), 0);
+  EXPECT_EQ(decode(current), 0);
+  chmod(file.c_str(), 0666);
+  EXPECT_EQ(encode(), "") << "a key that anybody may change";
+  chmod(file.c_str(), 0640);
+  home.Write("conf/keyfile.key", std::string(31, 's'));
+  EXPECT_EQ(encode(), "");
+  EXPECT_EQ(decode(old), 0);
+  EXPECT_EQ(decode(current), EIO);
 }
 
 TEST_F(DataEncryptionTest, RandomAndHash) {
