@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <climits>
+#include <cstring>
 
 #include "fs/common/iov.h"
 #include "fs/common/security/ossl_dynlib.h"
@@ -54,11 +55,10 @@ EVP_CIPHER_CTX* NewContext(Direction direction) {
 // Starts a message on the thread's context.
 int Start(Direction direction, CryptoKey key, const uint8_t* iv, EVP_CIPHER_CTX** context) {
   KeptCipher& kept = t_ciphers[direction];
-  if (!kept.context) [[unlikely]]
-    kept.context = NewContext(direction);
+  if (!kept.context) kept.context = NewContext(direction);
   if (!kept.context) return handleErrorsCrypto("Cannot create SSL context", EIO);
   *context = kept.context;
-  bool sameKey = kept.hasKey && std::ranges::equal(kept.key, key);
+  bool sameKey = kept.hasKey && memcmp(kept.key.data(), key.data(), key.size()) == 0;
   kept.hasKey = Init(direction, kept.context, nullptr, sameKey ? nullptr : key.data(), iv);
   if (!kept.hasKey) return handleErrorsCrypto("Cannot initialize key and IV", EIO);
   if (!sameKey) std::ranges::copy(key, kept.key.begin());

@@ -154,10 +154,7 @@ class OsslFunction<Result(Args...)> : public OsslSlot {
 
   Result operator()(Args... args) const {
     if (OsslDyn::isInitialised() || (loads_ && initOssl())) [[likely]] {
-      auto function =
-          reinterpret_cast<Result (*)(Args...)>(address.load(std::memory_order_relaxed));
-      if (function) [[likely]]
-        return function(args...);
+      if (auto* function = Bound()) return function(args...);
     }
     if constexpr (std::is_signed_v<Result>) {
       return -1;
