@@ -1,4 +1,6 @@
 // Tickets and keys of a binding, and the handshake in which two processes agree on them.
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 
@@ -26,6 +28,19 @@ bool Greater(const std::string& a, const std::string& b) {
 }  // namespace
 
 // ---- Who the peer is
+
+int RpcPeer::TakeTicket(std::shared_ptr<const Ticket> ticket, ServerKeyType type) {
+  if (!ticket) return EINVAL;
+  const uint32_t uid = ticket->usercreds().uid();
+  if (ticketObtained_ && ticketObtained_->usercreds().uid() != uid) return EACCES;
+  allowImpersonation_ = uid == getuid() || ticket->canuserimpersonate() || type == ClusterKey;
+  impersonationScoped_ =
+      allowImpersonation_ && ticket->impersonateduids_size() + ticket->impersonatedgids_size() > 0;
+  isTenantUser_ |= ticket->istenant();
+  obtainedKeyType_ = type;
+  ticketObtained_ = std::move(ticket);
+  return 0;
+}
 
 bool RpcPeer::MayShare(const Ticket* ticket) const {
   if (!anon_) return false;
@@ -193,12 +208,109 @@ void RpcPeer::ConnectionAuthenticated(const AuthenticationWA& auth, int err) {
   MarkAuthenticated();
 }
 
+int RpcPeer::AnswerChallenge(const AuthenticationReq& request, AuthenticationResp* reply) {
+  if (sessionKey_.empty()) {
+    Key key;
+    if (int err = Security::GenerateRandomKey(&key)) return err;
+    SetSessionKey(key.key());
+  }
+  // Of the two processes, the one with the higher id makes the next session keys.
+  sessionKeyServer_ = !request.has_exchangeid() || module_.server().hostId_ >= request.exchangeid();
+  reply->set_status(0);
+  reply->set_challengeresponse(request.challenge() + 1);
+  reply->set_exchangeresponse(!sessionKeyServer_);
+  reply->mutable_sessionkey()->set_key(sessionKey_);
+  return 0;
+}
+
 void RpcPeer::MarkAuthenticated() {
   RPC_TRACE(5, "Authentication complete for %s", GetPeerSockAddr().c_str());
   for (const auto& conn : connections_) {
     if (conn->connectState_ == Authenticating) conn->connectState_ = Connected;
   }
   SetConnected();
+}
+
+// ---- Renewed tickets
+
+struct TicketRefresh {
+  CallbackFunc done;
+  void* arg;
+  int pending = 1;  // peers that have yet to answer, and the walk over them
+  int err = 0;
+
+  void OneIsDone(int result) {
+    if (result) err = result;
+    if (--pending > 0) return;
+    std::unique_ptr<TicketRefresh> self(this);
+    done(arg, err);
+  }
+};
+
+void RpcBinding::RefreshTicketOnAllBinding(int module, CallbackFunc done, void* arg) {
+  RpcBindingInstance* instance = RpcBindingInstance::Get(module);
+  instance->Post([=] {
+    auto* refresh = new TicketRefresh{done, arg};
+    instance->ForEachPeer([refresh](RpcPeer* peer) { peer->RefreshTicket(refresh); });
+    refresh->OneIsDone(0);
+  });
+}
+
+void RpcPeer::RefreshTicket(TicketRefresh* refresh) {
+  constexpr int kRetries = 5;
+  struct Call {
+    RpcPeer* peer;
+    TicketRefresh* refresh;
+    int retryCount = 0;
+    RefreshTicketReq request = {};
+    RefreshTicketResp response = {};
+    RpcWorkArea wa = {};
+
+    void Send() {
+      peer->SendRequest(SecureServerProgramId, RefreshTicketProc, &request, &response, Done, this,
+                        &wa);
+    }
+    static void Done(void* arg, int err) {
+      std::unique_ptr<Call> call(static_cast<Call*>(arg));
+      const std::string peer = call->peer->GetPeerSockAddr();
+      if (err && ++call->retryCount <= kRetries) {
+        RPC_LOG("Failed to refresh ticket to %s retry %d", peer.c_str(), call->retryCount);
+        return call.release()->Send();
+      }
+      if (!err) err = call->response.status();
+      if (err) RPC_LOG("Failed to update ticket to %s error %d", peer.c_str(), err);
+      call->refresh->OneIsDone(err);
+    }
+  };
+  if (!secure_ || !FetchTicket()) return;
+  // Whoever connects later presents the new one then.
+  if (connectState_ != Authenticating && connectState_ != Connected) return;
+  auto* call = new Call{this, refresh};
+  call->request.set_encryptedticket(ticketAndKeyToUse_->encryptedticket());
+  refresh->pending++;
+  call->Send();
+}
+
+// ---- Blacklisted users
+
+void RpcBinding::BlacklistUsersAndCloseConnections(std::span<const BlacklistedAe> users,
+                                                   bool reinit) {
+  std::vector<BlacklistedAe> entries(users.begin(), users.end());
+  RpcBindingInstance::PostToAll([=](RpcBindingInstance* module) {
+    Security::UpdateBlacklistedAe(entries, reinit);
+    module->ForEachPeer([](RpcPeer* peer) {
+      const Ticket* ticket = peer->ticketObtained_.get();
+      if (!ticket || !Security::IsTicketBlacklisted(*ticket)) return;
+      RPC_TRACE(1, "Closing connection to %s for uid %u because the ticket is blacklisted",
+                peer->GetPeerSockAddr().c_str(), ticket->usercreds().uid());
+      peer->CloseAllConnections(ECONNABORTED);
+    });
+  });
+}
+
+void RpcBinding::RemoveFromBlacklist(std::span<const uint32_t> uids) {
+  std::vector<uint32_t> copy(uids.begin(), uids.end());
+  RpcBindingInstance::PostToAll([=](RpcBindingInstance*) { Security::RemoveBlacklistedAe(copy); });
 }
 
 }  // namespace kivo::fs

@@ -98,6 +98,13 @@ class RpcBinding {
   // kErrAuthenticateAgain for 4.
   void RejectCall(RpcCallContext* context, uint16_t status = 2, bool encryptMsg = true);
 
+  // ---- Tickets of this process
+
+  // Lets every binding of the module use the present ticket of its cluster, and shows it to the
+  // peers that are connected. done(arg, err) runs on the RPC thread once all of them have answered,
+  // with the error of one that did not take it.
+  static void RefreshTicketOnAllBinding(int module, CallbackFunc done, void* arg);
+
   // ---- Closing. Calls under way end with ECONNRESET; the next call connects again.
 
   void CloseBinding(CallbackFunc done, void* arg, RpcWorkArea* wa);

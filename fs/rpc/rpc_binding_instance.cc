@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/common/security/security.h"
 #include "fs/rpc/rpc_call.h"
 #include "fs/rpc/rpc_connect.h"
 #include "fs/rpc/rpc_connection.h"
@@ -12,6 +13,7 @@
 #include "fs/rpc/rpc_server.h"
 #include "fs/rpc/rpc_trace.h"
 #include "fs/rpc/rpcheader.pb.h"
+#include "fs/rpc/secure_server.h"
 
 namespace kivo::fs {
 namespace {
@@ -28,6 +30,9 @@ bool RunsHere(uint32_t queue) {
 }  // namespace
 
 void OpenConnections(RpcServer* server) {
+  Security::SetRunOnRpcQueue(
+      [](const std::function<int()>& step) { return RpcThr::RunOnModule(0, step); });
+  server->ExportProgram(new SecureServer, GlobalDispatch::GetRPCQid(server->moduleIdx_));
   g_instances[server->iid_][server->moduleIdx_].store(new RpcBindingInstance(server),
                                                       std::memory_order_release);
 }
@@ -39,6 +44,25 @@ void AcceptNewConnection(RpcServer* server, UniqueFd socket, uint16_t srcPort) {
 RpcBindingInstance* RpcBindingInstance::Get(int module) {
   if (module < 0 || module >= MAX_RPC_THREADS_PER_INSTANCE) return nullptr;
   return g_instances[MyCpuQueue().instance][module].load(std::memory_order_acquire);
+}
+
+void RpcBindingInstance::Post(std::function<void()> step) {
+  struct Posted {
+    std::function<void()> step;
+    GlobalDispatchWA wa = {};
+  };
+  auto* posted = new Posted{std::move(step)};
+  auto run = [](void* arg, int) {
+    std::unique_ptr<Posted> posted(static_cast<Posted*>(arg));
+    posted->step();
+  };
+  GlobalDispatch::ExecuteAt(server_.iid_, queue_, run, posted, 0, &posted->wa);
+}
+
+void RpcBindingInstance::PostToAll(std::function<void(RpcBindingInstance*)> step) {
+  for (int i = 0; i < MAX_RPC_THREADS_PER_INSTANCE; i++) {
+    if (RpcBindingInstance* module = Get(i)) module->Post([=] { step(module); });
+  }
 }
 
 RpcBindingInstance::RpcBindingInstance(RpcServer* server)
@@ -114,7 +138,7 @@ void RpcBindingInstance::RunCallTimer() {
 // ---- Sending
 
 void RpcBindingInstance::Transmit(RpcPeer* peer) {
-  if (peer->linked()) return;
+  if (peer->ListNode<RpcToSend>::linked()) return;
   if (toSend_.empty()) {
     auto run = [](void* self, int) { static_cast<RpcBindingInstance*>(self)->RunToSend(); };
     GlobalDispatch::Execute(run, this, 0, &toSendWA_);

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
@@ -20,6 +21,8 @@
 
 namespace kivo::fs {
 
+class QueryBindingsResponse;
+class QueryContextsResponse;
 class RpcBindingRequest;
 class RpcHeader;
 class RpcServer;
@@ -40,11 +43,15 @@ class RpcBindingInstance {
   RpcServer& server() const { return server_; }
   int queue() const { return queue_; }
 
-  // ---- Lookup, from any thread
+  // ---- From any thread
+
+  // Runs the step on the module's thread, or on that of every module, soon.
+  void Post(std::function<void()> step);
+  static void PostToAll(std::function<void(RpcBindingInstance*)> step);
 
   RpcPeer* GetBindingTo(const RpcBindingRequest& request);
 
-  // Guards the table, and what RpcPeer says it guards.
+  // Guards the tables of peers, and what RpcPeer says it guards.
   mutable std::mutex wkBindingMtx;
 
   // ---- The rest: on the module's thread only
@@ -70,16 +77,24 @@ class RpcBindingInstance {
 
   // Connections that peers opened. The first frame finds the binding: false when there is none.
   void Accept(UniqueFd socket, uint16_t srcPort);
-  bool Attach(RpcConnection* conn, const RpcHeader& header, ServerKeyType keyType,
-              const Ticket* ticket);
+  bool Attach(RpcConnection* conn, const RpcHeader& header, const Ticket* ticket);
   void AttachAnon(RpcConnection* conn);
   // Takes a closed connection from its binding.
   void Bury(RpcConnection* conn);
+
+  // For the admin program. A host without an address means all of them.
+  void QueryBindings(const IpAddr& host, bool verbose, bool clearErrors,
+                     QueryBindingsResponse* reply);
+  void QueryContexts(int start, int count, QueryContextsResponse* reply);
+  bool RemoveConnections(const IpAddr& host);  // false when there was none
 
   // The peer is not, or no longer, at this address.
   void RemoveIP(RpcPeer* peer, const IpAddr& ip);
   // A client whose last connection has closed.
   void SetUnusable(RpcPeer* peer);
+
+  template <class Step>
+  void ForEachPeer(Step step);
 
   uint64_t era() const { return rpcStartEra_; }  // ticks of the call timer: 100 ms each
   uint32_t NextEpoch() { return ++lastEpoch_; }
@@ -112,8 +127,7 @@ class RpcBindingInstance {
   void VerifyBinding(const RpcPeer& peer, const Wanted& wanted) const;
   void Forget(RpcPeer* peer, const IpAddr& ip);
   void Attach(RpcConnection* conn, RpcPeer* peer);
-  RpcPeer* FindExistingOrCreateAnon(const RpcConnection& conn, const RpcHeader& header,
-                                    ServerKeyType keyType);
+  RpcPeer* FindExistingOrCreateAnon(const RpcConnection& conn, const RpcHeader& header);
   void RecycleUnusables();
 
   RpcServer& server_;
@@ -121,7 +135,9 @@ class RpcBindingInstance {
 
   // By address and port, the newest last. Guarded by wkBindingMtx.
   std::unordered_map<uint64_t, std::vector<RpcPeer*>> wellKnown_;
-  RpcPeer* local_ = nullptr;  // this process itself
+  uint64_t peersMade_ = 0;
+  List<RpcPeer, OfModule> peers_;  // all there are. Guarded too, but only this thread removes one
+  RpcPeer* local_ = nullptr;       // this process itself
 
   List<RpcWorkArea, InRpcQueue> finished_;
   GlobalDispatchWA finishedWA_;
@@ -136,6 +152,7 @@ class RpcBindingInstance {
   std::vector<std::unique_ptr<RpcConnection>> closed_;
   GlobalDispatchWA closedWA_;
   List<RpcCallContext, ActiveRpc> activeContexts_;
+  uint64_t callsMade_ = 0;
   std::deque<UnusablePeer> unusable_;  // the longest dead first
 
   std::unique_ptr<RpcHeader> received_;
@@ -143,5 +160,15 @@ class RpcBindingInstance {
   uint32_t lastEpoch_;
   BlockPool blocks_;
 };
+
+template <class Step>
+void RpcBindingInstance::ForEachPeer(Step step) {
+  std::unique_lock lock(wkBindingMtx);
+  for (RpcPeer* peer = peers_.front(); peer; peer = peers_.next(peer)) {
+    lock.unlock();
+    step(peer);
+    lock.lock();
+  }
+}
 
 }  // namespace kivo::fs

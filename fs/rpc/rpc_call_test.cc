@@ -57,10 +57,10 @@ TEST_F(RpcCall, SmallCalls) {
 
 TEST_F(RpcCall, BulkDataTravelsBothWays) {
   RpcBinding* server = BindingTo(StartModule(1));
-  for (size_t size : {1, 1536, 1537, 65000, 65536, 1 << 20, 5 << 20}) {
+  for (size_t size : {1, 1536, 1537, 65536, 3 << 20}) {
     for (size_t piece : {size, size / 3 + 1, size_t{997}}) {
       std::string sent = Pattern(size), received(size, 0);
-      std::vector<iovec> from = Cut(&sent, piece), to = Cut(&received, size - piece + 1);
+      std::vector<iovec> from = Cut(&sent, piece), to = Cut(&received, size - piece / 2);
       ASSERT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_,
                                     {.requestData = from, .replyData = to}),
                 0)

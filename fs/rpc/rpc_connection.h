@@ -20,6 +20,7 @@
 
 namespace kivo::fs {
 
+class RpcConnectionInfo;
 class RpcHeader;
 class RpcProgram;
 
@@ -53,6 +54,8 @@ class RpcConnection final : public SocketHandler {
   void GetData(std::span<const iovec> buffers, RpcWorkArea* wa);
   // The record does not take the bulk data after all; null: nobody has asked for it.
   void DiscardData(const RpcWorkArea* wa);
+
+  void Describe(RpcConnectionInfo* info) const;
 
   RpcPeer* peer_ = nullptr;
   const IpAddr ip_;

@@ -62,6 +62,7 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
   // Writes into the header of the answer what the caller knows its call by.
   void FillHeader(RpcHeader* header) const;
 
+  uint64_t number_ = 0;  // tells it from the module's other calls
   RpcPeer* binding_ = nullptr;
   RpcProgram* program_ = nullptr;
   uint16_t procedureId_ = 0;

@@ -166,6 +166,8 @@ RpcPeer* RpcBindingInstance::NewPeer(const Wanted& wanted) {
   peer->keyType_ = wanted.keyType;
   peer->secure_ = wanted.secure;
   peer->peerLocal_ = server_.addresses_.IsLocalIP(wanted.ips.front());
+  peer->number_ = ++peersMade_;
+  peers_.push_back(peer);
   return peer;
 }
 
@@ -212,17 +214,20 @@ void RpcBindingInstance::Accept(UniqueFd socket, uint16_t srcPort) {
   if (conn->Open() == 0) unbound_.push_back(std::move(conn));
 }
 
-bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header, ServerKeyType keyType,
+bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header,
                                 const Ticket* ticket) {
   RpcPeer* peer = nullptr;
   const bool tellsAddresses = header.ipaddr_size() + header.ipv6addr_size() > 0;
-  if (header.has_port() && tellsAddresses && !conn->ip_.isLoopBack()) {
-    peer = FindExistingOrCreateAnon(*conn, header, keyType);
+  if (ticket && header.has_sessionkey()) {
+    ForEachPeer([&](RpcPeer* other) {  // a further connection of a client that has authenticated
+      if (other->IsSessionKey(header.sessionkey().key())) peer = other;
+    });
+  } else if (header.has_port() && tellsAddresses && !conn->ip_.isLoopBack()) {
+    peer = FindExistingOrCreateAnon(*conn, header);
     if (!peer) return false;
-    // Whoever only says that he is this peer must not get at its calls and keys.
-    if (peer->secure() && !peer->MayShare(ticket)) peer = nullptr;
   }
-  if (peer) {
+  // Whoever only says that he is this peer must not get at its calls and keys.
+  if (peer && (!peer->secure() || peer->MayShare(ticket))) {
     Attach(conn, peer);
   } else {
     AttachAnon(conn);
@@ -231,10 +236,13 @@ bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header, Se
 }
 
 void RpcBindingInstance::AttachAnon(RpcConnection* conn) {
-  Attach(conn, NewPeer({.ips = {conn->ip_},
-                        .listenPort = conn->srcPort_,
-                        .isAnon = true,
-                        .secure = partOfSecureCluster}));
+  std::unique_lock lock(wkBindingMtx);
+  RpcPeer* peer = NewPeer({.ips = {conn->ip_},
+                           .listenPort = conn->srcPort_,
+                           .isAnon = true,
+                           .secure = partOfSecureCluster});
+  lock.unlock();
+  Attach(conn, peer);
 }
 
 void RpcBindingInstance::Attach(RpcConnection* conn, RpcPeer* peer) {
@@ -246,14 +254,12 @@ void RpcBindingInstance::Attach(RpcConnection* conn, RpcPeer* peer) {
 }
 
 RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
-                                                      const RpcHeader& header,
-                                                      ServerKeyType keyType) {
+                                                      const RpcHeader& header) {
   Wanted wanted{.port = static_cast<uint16_t>(header.port()),
                 .listenPort = conn.srcPort_,
                 .flags = header.flags() | kHonourPeerId,
                 .peerId = header.myid(),
                 .isAnon = true,
-                .keyType = keyType,
                 .secure = partOfSecureCluster};
   for (uint32_t ipv4 : header.ipaddr()) {
     IpAddr ip;
@@ -318,6 +324,7 @@ void RpcBindingInstance::RecycleUnusables() {
     if (unusable_.front().peer->contexts_ > 0) {
       unusable_.push_back({rpcStartEra_, unusable_.front().peer});
     } else {
+      std::lock_guard lock(wkBindingMtx);
       delete unusable_.front().peer;
     }
     unusable_.pop_front();

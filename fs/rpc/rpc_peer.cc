@@ -56,7 +56,7 @@ int RpcPeer::Connect() {
     if (anon_) return EADDRNOTAVAIL;
     addresses = addresses_;
   }
-  if (secure_ && !ticketAndKeyToUse_ && !FetchTicket()) {
+  if (secure_ && !FetchTicket() && !ticketAndKeyToUse_) {
     RPC_TRACE(1, "Unable to connect to the peer %s as ticket is not present",
               GetPeerSockAddr().c_str());
     return kErrNoTicket;

@@ -18,10 +18,14 @@
 
 namespace kivo::fs {
 
+class AuthenticationReq;
+class AuthenticationResp;
+class QueryBindingsResponse;
 class RpcConnection;
 class RpcHeader;
 class Ticket;
 class TicketAndKey;
+struct TicketRefresh;
 enum ServerKeyType : int;
 
 inline KeyBytes AsKey(const std::string& key) {
@@ -34,7 +38,9 @@ inline KeyBytes AsKey(const std::string& key) {
 // to all its addresses at once; the first connection that stands serves the calls, the others join
 // it. On a secure binding it authenticates before any call leaves. When the last connection is
 // gone, every call left fails, and the next one connects again.
-class RpcPeer final : public RpcBinding, public ListNode<struct RpcToSend> {
+class RpcPeer final : public RpcBinding,
+                      public ListNode<struct OfModule>,
+                      public ListNode<struct RpcToSend> {
  public:
   // Of a binding and of its connections. The numbers are those of the admin program's listing.
   enum ConnectState : uint8_t {
@@ -58,6 +64,7 @@ class RpcPeer final : public RpcBinding, public ListNode<struct RpcToSend> {
   using RpcBinding::peerLocal_;
   using RpcBinding::port_;
   using RpcBinding::secure_;
+  uint64_t number_ = 0;         // tells it from the module's other bindings
   IpAddr natIp_;                // where a peer behind address translation came from
   uint16_t listenPort_ = 0;     // the port of this process that the peer is told
   uint16_t extListenPort_ = 0;  // the one it is told when it is outside
@@ -106,6 +113,12 @@ class RpcPeer final : public RpcBinding, public ListNode<struct RpcToSend> {
   void MarkAuthenticated();
   // Whether a new connection, of the ticket's user, may join those of this client.
   bool MayShare(const Ticket* ticket) const;
+  // The ticket, opened with a key of that type, is the peer's: what he does is done for its user.
+  // Another user than before is refused.
+  [[nodiscard]] int TakeTicket(std::shared_ptr<const Ticket> ticket, ServerKeyType type);
+  [[nodiscard]] int AnswerChallenge(const AuthenticationReq& request, AuthenticationResp* reply);
+  // Takes the cluster's present ticket into use and shows it to the peer.
+  void RefreshTicket(TicketRefresh* refresh);
 
   ConnectState connectState_ = Disconnect;
   uint32_t epoch_ = 0;  // a new one each time the binding connects
@@ -117,8 +130,13 @@ class RpcPeer final : public RpcBinding, public ListNode<struct RpcToSend> {
   size_t nextXmitPeer_ = 0;  // the connection that took the last calls
   int contexts_ = 0;         // calls of the peer that are being served
 
+  // For the admin program (rpc_query.cc): an entry for each connection and each other address.
+  void Describe(bool verbose, QueryBindingsResponse* reply) const;
+  bool ConnectedTo(const IpAddr& ip) const;
+
   std::shared_ptr<const TicketAndKey> ticketAndKeyToUse_;  // presented to the peer
   std::shared_ptr<const Ticket> ticketObtained_;           // presented by the peer
+  ServerKeyType obtainedKeyType_{};
   bool allowImpersonation_ = false;
   bool impersonationScoped_ = false;
   bool isTenantUser_ = false;

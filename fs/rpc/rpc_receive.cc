@@ -171,7 +171,7 @@ int RpcConnection::FrameArrived(Frame* frame) {
   if (!peer_) {
     // Only a peer that calls makes a connection; nobody answers what was never asked.
     if (!header.request()) return EFAULT;
-    if (!module_.Attach(this, header, frame->keyType, frame->openedTicket.get())) {
+    if (!module_.Attach(this, header, frame->openedTicket.get())) {
       RPC_LOG("Unable to obtain binding for request from [%s]:%u. Closing connection",
               ip_.toString().c_str(), header.port());
       return EREMOTE;
@@ -218,8 +218,9 @@ void RpcConnection::RequestArrived(const Frame& frame, const RpcHeader& header,
   call->doNotTimeout_ = header.donottimeout();
   call->isAuthRequest_ = frame.isAuthRequest;
   call->knowsSessionKey_ = frame.knowsSessionKey;
+  // The handshake comes with its ticket; later calls go by the one that it has shown.
   call->ticket_ = frame.isAuthRequest ? frame.openedTicket : peer_->ticketObtained_;
-  call->keyType_ = frame.keyType;
+  call->keyType_ = frame.isAuthRequest ? frame.keyType : peer_->obtainedKeyType_;
   call->peerIp_ = ip_;
   call->conn_ = this;
   calls_.push_back(call.get());

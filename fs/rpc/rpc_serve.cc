@@ -48,6 +48,7 @@ void RpcCallContext::FillHeader(RpcHeader* header) const {
 
 RpcCallContext* RpcBindingInstance::Keep(std::unique_ptr<RpcCallContext> call, RpcPeer* peer) {
   activeContexts_.push_back(call.get());
+  call->number_ = ++callsMade_;
   peer->contexts_++;
   call->binding_ = peer;
   return call.release();

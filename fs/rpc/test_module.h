@@ -71,10 +71,12 @@ inline uint16_t StartModule(int module) {
 }
 
 // A binding of module 0 to a server on this host.
-inline RpcBinding* BindingTo(uint16_t port, std::vector<uint32_t> ips = {0x7f000001}) {
+inline RpcBinding* BindingTo(uint16_t port, std::vector<uint32_t> ips = {0x7f000001},
+                             const char* cluster = "") {
   RpcBindingRequest request;
   for (uint32_t ip : ips) request.add_ip()->set_host(ip);
   request.set_port(port);
+  request.set_clustername(cluster);
   return RpcBinding::GetBindingTo(request);
 }
 

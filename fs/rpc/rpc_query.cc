@@ -1,0 +1,109 @@
+// What the admin program shows of bindings, connections and calls.
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_connection.h"
+#include "fs/rpc/rpcadminserver.pb.h"
+
+namespace kivo::fs {
+
+void RpcConnection::Describe(RpcConnectionInfo* info) const {
+  info->set_sock(socket_.get());
+  info->set_state(connectState_);
+  info->set_connid(myConnId_);
+  info->set_writenotifyenabled(!out_.empty());
+  info->set_readnotifydisabled(reading_ == kHeldData);
+}
+
+void RpcPeer::Describe(bool verbose, QueryBindingsResponse* reply) const {
+  bool first = true;
+  auto add = [&](const IpAddr& ip, const RpcConnection* conn) {
+    RpcConnectionInfo* info = reply->add_connections();
+    info->set_binding(number_);
+    if (ip.has_ipv4()) {
+      info->set_ip(static_cast<int32_t>(ip.ipv4()));
+    } else {
+      ip.toIpAddrMsg(info->mutable_hostipaddr());
+    }
+    info->set_port(port_);
+    info->set_state(Disconnect);
+    if (conn) conn->Describe(info);
+    info->set_anon(anon_);
+    info->set_wkconnection(!anon_);
+    if (natIp_.has_ipv4()) {
+      info->set_natip(natIp_.ipv4());
+    } else if (natIp_.has_address()) {
+      natIp_.toIpAddrMsg(info->mutable_natipaddr());
+    }
+    info->set_sessionkeyserver(sessionKeyServer_);
+    info->set_extport(extListenPort_);
+    info->set_peerid(peerId_);
+    info->set_flags(static_cast<int32_t>(flags()));
+    info->set_allowimpersonation(!secure_ || allowImpersonation_);
+    if (!verbose) return;
+    info->set_inbytes(inBytes_);
+    info->set_outbytes(outBytes_);
+    if (std::exchange(first, false)) {
+      info->set_bindingstate(connectState_);
+      info->set_errors(errors_);
+    }
+  };
+  for (const auto& conn : connections_) add(conn->ip_, conn.get());
+  for (const IpAddr& ip : addresses_) {
+    if (!ConnectedTo(ip)) add(ip, nullptr);
+  }
+}
+
+bool RpcPeer::ConnectedTo(const IpAddr& ip) const {
+  return std::ranges::any_of(connections_, [&](const auto& conn) { return conn->ip_.Equals(ip); });
+}
+
+void RpcBindingInstance::QueryBindings(const IpAddr& host, bool verbose, bool clearErrors,
+                                       QueryBindingsResponse* reply) {
+  std::lock_guard lock(wkBindingMtx);
+  for (RpcPeer* peer = peers_.front(); peer; peer = peers_.next(peer)) {
+    auto isHost = [&](const IpAddr& ip) { return ip.Equals(host); };
+    if (host.has_address() && !peer->ConnectedTo(host) &&
+        std::ranges::none_of(peer->addresses_, isHost)) {
+      continue;
+    }
+    if (clearErrors && peer->errors_ == 0) continue;
+    const int before = reply->connections_size();
+    peer->Describe(verbose, reply);
+    if (!clearErrors) continue;
+    peer->errors_ = 0;
+    auto* entries = reply->mutable_connections();  // one tells it
+    entries->DeleteSubrange(before + 1, entries->size() - before - 1);
+  }
+}
+
+bool RpcBindingInstance::RemoveConnections(const IpAddr& host) {
+  bool found = false;
+  ForEachPeer([&](RpcPeer* peer) {
+    for (size_t i = peer->connections_.size(); i-- > 0;) {
+      if (!peer->connections_[i]->ip_.Equals(host)) continue;
+      found = true;
+      peer->connections_[i]->CloseConnection(ECONNREFUSED);
+    }
+  });
+  return found;
+}
+
+void RpcBindingInstance::QueryContexts(int start, int count, QueryContextsResponse* reply) {
+  RpcCallContext* call = activeContexts_.front();
+  for (; call && start > 0; start--) call = activeContexts_.next(call);
+  for (; call && reply->contexts_size() < count; call = activeContexts_.next(call)) {
+    RpcContextInfo* info = reply->add_contexts();
+    info->set_context(call->number_);
+    info->set_peer(call->binding_->number_);
+    info->set_state(call->state_);
+    info->set_epoch(call->peerEpoch_);
+    info->set_proc(call->procedureId_);
+    info->set_arrtime(call->arrTime_);
+    call->peerIp_.toIpAddrMsg(info->mutable_peeripaddr());
+    info->set_peerport(call->peerPort_);
+  }
+  reply->set_hasmore(call);
+  reply->set_start(reply->contexts_size());
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,186 @@
+// Calls in secure clusters: with a server and a client that have a codec of their own, and between
+// modules of this process.
+#include <gtest/gtest.h>
+
+#include "fs/common/cluster_options.h"
+#include "fs/common/errors.h"
+#include "fs/common/security/security.h"
+#include "fs/rpc/rpc_peer.h"
+#include "fs/rpc/test_module.h"
+#include "testing/frame_client.h"
+#include "testing/scripted_peer.h"
+#include "testing/seal.h"
+#include "testing/ticket.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr auto kEcho = EchoProgram::kEcho;
+constexpr auto kId = EchoProgram::kId;
+constexpr const char* kCluster = "secure.cluster";
+
+class SecureRpc : public testing::Test {
+ protected:
+  SecureRpc() {
+    SetClusterConfParsingDone();  // from now on clusters are secure
+    Key key;
+    key.set_key(serverKey_);
+    EXPECT_EQ(Security::GetSecurityInstance()->SetKey(ServerKey, key), 0);
+    UseTicket(1000);
+    port_ = StartModule(0);
+    request_.set_challenge(7);
+  }
+
+  void UseTicket(uint32_t uid, int64_t lifetime = 3600) {
+    EXPECT_EQ(Security::GetSecurityInstance()->SetTicketAndKey(
+                  ServerKey, kCluster, standin::MakeTicket(serverKey_, uid, lifetime)),
+              0);
+  }
+
+  int Ask(RpcBinding* server) {
+    reply_.Clear();
+    std::string data = "bulk data", back(data.size(), 0);
+    const iovec from{data.data(), data.size()}, to{back.data(), back.size()};
+    int err = RpcThr::SendRequest(
+        server, kId, kEcho, &request_, &reply_,
+        {.requestData = {&from, 1}, .replyData = {&to, 1}, .timeoutSeconds = 5});
+    if (!err) {
+      EXPECT_EQ(reply_.challenge(), 7);
+      EXPECT_EQ(back, data);
+    }
+    return err;
+  }
+
+  const std::string serverKey_ = standin::RandomBytes(standin::kKeySize);
+  uint16_t port_;
+  AuthenticationReq request_, reply_;
+};
+
+TEST_F(SecureRpc, CallsToAServer) {
+  standin::ScriptedPeer peer({.serverKey = serverKey_});
+  peer.Serve(kId, kEcho, [](standin::Call& call) {
+    EXPECT_FALSE(call.request.key.empty());
+    call.reply.message = call.request.message;
+    call.reply.data = call.request.data;
+  });
+  RpcBinding* server = BindingTo(peer.port(), {0x7f000001}, kCluster);
+  EXPECT_TRUE(server->secure());
+  for (int i = 0; i < 3; i++) EXPECT_EQ(Ask(server), 0);
+  EXPECT_EQ(server->GetSessionKey().key().size(), 32u);
+
+  // A ticket that has expired is not sent; a renewed one is found by itself.
+  auto reconnect = [&] {
+    peer.Stop();
+    peer.Start();
+  };
+  UseTicket(1000, -10);
+  reconnect();
+  EXPECT_EQ(Ask(server), EKEYEXPIRED);
+  UseTicket(1000);
+  EXPECT_EQ(Ask(server), 0);
+
+  reconnect();
+  EXPECT_EQ(Security::GetSecurityInstance()->SetTicketAndKey(
+                ServerKey, kCluster, standin::MakeTicket(standin::RandomBytes(32), 1000)),
+            0);
+  EXPECT_EQ(Ask(server), kErrInvalidTicket);
+  EXPECT_EQ(Ask(BindingTo(1, {0x7f000001}, "no.ticket")), kErrNoTicket);
+}
+
+TEST_F(SecureRpc, ConnectionsOfOnePeerShareTheirKey) {
+  // Addresses that do not count as the host itself: the server knows its client by them.
+  RpcBinding* server = BindingTo(StartModule(1), {0x7f010001, 0x7f010002, 0x7f010003}, kCluster);
+  for (int i = 0; i < 100; i++) ASSERT_EQ(Ask(server), 0);
+}
+
+TEST_F(SecureRpc, ServesClients) {
+  const TicketAndKey ticket = standin::MakeTicket(serverKey_, 1000);
+  standin::FrameClient client(port_, ticket);
+  ASSERT_EQ(client.Authenticate(), 0);
+  for (int i = 0; i < 3; i++) EXPECT_EQ(client.Call(kId, kEcho, request_, &reply_), 0);
+
+  // The same request once more is an attack.
+  const std::string captured =
+      standin::EncodeFrame(client.Request(kId, kEcho), standin::Layout::kSecure);
+  standin::Frame reply;
+  ASSERT_EQ(client.socket().SendBytes(captured), 0);
+  ASSERT_EQ(client.socket().Receive(&reply), 0);
+  ASSERT_EQ(client.socket().SendBytes(captured), 0);
+  EXPECT_EQ(client.socket().Receive(&reply), ECONNRESET);
+
+  EXPECT_EQ(standin::FrameClient(port_, standin::MakeTicket(serverKey_, 1, -10)).Authenticate(),
+            kErrInvalidTicket);
+  EXPECT_EQ(
+      standin::FrameClient(port_, standin::MakeTicket(standin::RandomBytes(32), 1)).Authenticate(),
+      kErrInvalidTicket);
+  EXPECT_EQ(standin::FrameClient(port_, ticket).Call(kId, kEcho, request_, &reply_), ECONNRESET);
+  EXPECT_EQ(standin::FrameClient(port_).Call(kId, kEcho, request_, &reply_), ECONNRESET);
+}
+
+TEST_F(SecureRpc, TicketsAreRenewedAndRevoked) {
+  auto renew = [this](standin::FrameClient& client, uint32_t uid) {
+    RefreshTicketReq request;
+    RefreshTicketResp reply;
+    request.set_encryptedticket(standin::MakeTicket(serverKey_, uid).encryptedticket());
+    EXPECT_EQ(client.Call(SecureServerProgramId, RefreshTicketProc, request, &reply), 0);
+    return reply.status();
+  };
+  standin::FrameClient client(port_, standin::MakeTicket(serverKey_, 1000));
+  ASSERT_EQ(client.Authenticate(), 0);
+  EXPECT_EQ(renew(client, 1000), 0);
+  EXPECT_EQ(client.Call(kId, kEcho, request_, &reply_), 0);
+  EXPECT_EQ(renew(client, 0), EINVAL);  // somebody else's
+  EXPECT_EQ(client.Call(kId, kEcho, request_, &reply_), ECONNRESET);
+
+  // Only external users can be locked out.
+  auto external = [this](uint32_t uid) {
+    TicketAndKey ticket;
+    EXPECT_EQ(Security::GetSecurityInstance()->GenerateTicketAndKey(
+                  ServerKey, {.uid = uid, .expiryTime = Security::MAX_EXPIRY_TIME},
+                  {.isExternal = true}, &ticket),
+              0);
+    return ticket;
+  };
+  standin::FrameClient revoked(port_, external(1001)), other(port_, external(1002));
+  ASSERT_EQ(revoked.Authenticate(), 0);
+  ASSERT_EQ(other.Authenticate(), 0);
+  const BlacklistedAe user{1001, GlobalDispatch::CurrentTimeMillis() + 1000};
+  RpcBinding::BlacklistUsersAndCloseConnections({&user, 1}, false);
+  EXPECT_EQ(revoked.Call(kId, kEcho, request_, &reply_), ECONNRESET);
+  EXPECT_EQ(other.Call(kId, kEcho, request_, &reply_), 0);
+  EXPECT_EQ(standin::FrameClient(port_, external(1001)).Authenticate(), kErrInvalidTicket);
+  RpcBinding::RemoveFromBlacklist({&user.uid, 1});
+  EXPECT_EQ(standin::FrameClient(port_, external(1001)).Authenticate(), 0);
+}
+
+TEST_F(SecureRpc, ShowsRenewedTickets) {
+  standin::ScriptedPeer peer({.serverKey = serverKey_});
+  peer.Serve(kId, kEcho, [](standin::Call& call) {
+    call.reply.message = call.request.message;
+    call.reply.data = call.request.data;
+  });
+  auto refresh = [] {
+    std::promise<int> result;
+    RpcBinding::RefreshTicketOnAllBinding(
+        0, [](void* result, int err) { static_cast<std::promise<int>*>(result)->set_value(err); },
+        &result);
+    return result.get_future().get();
+  };
+  RpcBinding* server = BindingTo(peer.port(), {0x7f000001}, kCluster);
+  EXPECT_EQ(refresh(), 0);  // nobody is connected
+  ASSERT_EQ(Ask(server), 0);
+  UseTicket(1000);
+  EXPECT_EQ(refresh(), 0);
+  auto shown = peer.requests<RefreshTicketReq>(SecureServerProgramId, RefreshTicketProc);
+  TicketAndKey mine;
+  EXPECT_EQ(Security::GetSecurityInstance()->GetTicketAndKeyForCluster(ServerKey, kCluster, &mine),
+            0);
+  ASSERT_EQ(shown.size(), 1u);
+  EXPECT_EQ(shown[0].encryptedticket(), mine.encryptedticket());
+  peer.Inject(SecureServerProgramId, RefreshTicketProc, standin::Fault::Status(EINVAL));
+  EXPECT_EQ(refresh(), EINVAL);
+  EXPECT_EQ(Ask(server), 0);
+}
+
+}  // namespace
+}  // namespace kivo::fs
