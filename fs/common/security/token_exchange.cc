@@ -9,13 +9,13 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
-#include <ctime>
 #include <memory>
 #include <mutex>
 
 #include "fs/common/clusterconf.h"
 #include "fs/common/files.h"
 #include "fs/common/install_paths.h"
+#include "fs/common/local_time.h"
 #include "fs/common/security/cryptoapi.h"
 #include "fs/common/security/key_file.h"
 #include "fs/common/trace.h"
@@ -53,11 +53,8 @@ class NoSigpipe {
 std::string GetLogTime() {
   timeval now;
   gettimeofday(&now, nullptr);
-  tm local;
-  localtime_r(&now.tv_sec, &local);
-  char text[64];
-  size_t length = strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &local);
-  snprintf(text + length, sizeof text - length, ",%03ld", now.tv_usec / 1000);
+  std::string text = LogTime(now);
+  text.pop_back();  // thousandths do here
   return text;
 }
 
@@ -96,8 +93,8 @@ size_t WriteMemoryCallback(const char* contents, size_t size, size_t count, void
   return size * count;
 }
 
-// The time of the file's last change, zero when there is none.
-int ChangeTime(const std::string& path, timespec* time) {
+// When the file was written last; zero when there is none.
+int ModifiedTime(const std::string& path, timespec* time) {
   struct stat status = {};
   if (stat(path.c_str(), &status) != 0 && errno != ENOENT) {
     fprintf(stderr, "unable to stat %s errno %d\n", path.c_str(), errno);
@@ -201,10 +198,10 @@ int getTicketFromToken(const TokenExchange& exchange) {
   }
 
   timespec before, now;
-  if (ChangeTime(ticketPath, &before) != 0) return -1;
+  if (ModifiedTime(ticketPath, &before) != 0) return -1;
   static std::mutex getTicketMutex;
   std::lock_guard lock(getTicketMutex);
-  if (ChangeTime(ticketPath, &now) != 0) return -1;
+  if (ModifiedTime(ticketPath, &now) != 0) return -1;
   bool exists = now.tv_sec != 0;
   if (exists && (now.tv_sec != before.tv_sec || now.tv_nsec != before.tv_nsec)) return 0;
 
