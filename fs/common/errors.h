@@ -5,6 +5,7 @@
 
 namespace kivo::fs {
 
+inline constexpr int kErrServerRetry = 119;         // the server asks for another try later
 inline constexpr int kErrPathInOtherCluster = 136;  // the rest of the path lies in another cluster
 inline constexpr int kErrInvalidRegionSize = 137;
 inline constexpr int kErrNoTicket = 20020;       // no ticket to talk to the server with
@@ -13,6 +14,7 @@ inline constexpr int kErrTiered = 20022;         // the data lies in a tier
 inline constexpr int kErrTieredVolume = 20023;
 inline constexpr int kErrTierOverwrite = 20024;      // the range was overwritten during a tier read
 inline constexpr int kErrAuthenticateAgain = 20025;  // the server wants to see the ticket again
+inline constexpr int kErrQuickRetry = 20028;         // the server asks for another try at once
 
 // The text of an error code, of either sign. Never null.
 const char* STRERROR(int code);

@@ -1,7 +1,5 @@
 #include "fs/common/stats.h"
 
-#include <grp.h>
-#include <pwd.h>
 #include <sys/ipc.h>
 #include <sys/shm.h>
 #include <unistd.h>
@@ -14,8 +12,8 @@
 #include <fstream>
 #include <sstream>
 #include <string>
-#include <vector>
 
+#include "fs/common/host_users.h"
 #include "fs/common/install_paths.h"
 
 namespace kivo::fs {
@@ -82,18 +80,6 @@ uint64_t GetProcessStartTime() {
 Stats* Attach(int shmid, int flags = 0) {
   void* address = shmat(shmid, nullptr, flags);
   return address == reinterpret_cast<void*>(-1) ? nullptr : static_cast<Stats*>(address);
-}
-
-// Finds a name in the password or group database, with getpwnam_r or getgrnam_r.
-template <typename Entry>
-int LookUp(int (*find)(const char*, Entry*, char*, size_t, Entry**), const char* name,
-           Entry* entry) {
-  Entry* found = nullptr;
-  int err = ERANGE;
-  for (size_t size = 1024; err == ERANGE; size *= 2) {
-    err = find(name, entry, std::vector<char>(size).data(), size, &found);
-  }
-  return found != nullptr ? 0 : err != 0 ? err : ENOENT;
 }
 
 }  // namespace
@@ -175,20 +161,20 @@ int Stats::ShmChangePerms(int key, uint64_t size, uint32_t mode, const char* use
     return err;
   }
   if (user != nullptr) {
-    passwd entry;
-    if (const int err = LookUp(getpwnam_r, user, &entry)) {
+    HostUser owner;
+    if (const int err = FindHostUser(user, &owner)) {
       printf("Could not get the %s user details\n", user);
       return err;
     }
-    state.shm_perm.uid = entry.pw_uid;
+    state.shm_perm.uid = owner.uid;
   }
   if (group != nullptr) {
-    ::group entry;
-    if (const int err = LookUp(getgrnam_r, group, &entry)) {
+    HostGroup owner;
+    if (const int err = FindHostGroup(group, &owner)) {
       printf("Could not get %s group details\n", group);
       return err;
     }
-    state.shm_perm.gid = entry.gr_gid;
+    state.shm_perm.gid = owner.gid;
   }
   if (mode != 0) state.shm_perm.mode = mode;
   if (shmctl(shmid, IPC_SET, &state) != 0) {

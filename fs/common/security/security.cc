@@ -1,13 +1,12 @@
 #include "fs/common/security/security.h"
 
-#include <grp.h>
-#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <memory>
 
 #include "fs/common/cpu_queue.h"
+#include "fs/common/host_users.h"
 #include "fs/common/security/ossl_dynlib.h"
 #include "fs/common/security_log.h"
 #include "fs/proto/security.pb.h"
@@ -15,18 +14,9 @@
 namespace kivo::fs {
 namespace {
 
-std::string LoginName(uid_t uid) {
-  char buffer[16384];
-  passwd entry;
-  passwd* found = nullptr;
-  getpwuid_r(uid, &entry, buffer, sizeof buffer, &found);
-  return found ? found->pw_name : "";
-}
-
-std::vector<uint32_t> SupplementaryGroups() {
-  std::vector<uint32_t> gids(std::max(getgroups(0, nullptr), 0));
-  gids.resize(std::max(getgroups(static_cast<int>(gids.size()), gids.data()), 0));
-  return gids;
+std::string LoginName(uint32_t uid) {
+  HostUser user;
+  return FindHostUser(uid, &user) == 0 ? user.name : "";
 }
 
 }  // namespace
@@ -48,7 +38,7 @@ Security::Security()
     : options_(KivoClusterOptions::OfMyInstance()),
       uid_(getuid()),
       egid_(getegid()),
-      gids_(SupplementaryGroups()),
+      gids_(GroupsOfProcess()),
       username_(LoginName(uid_)) {
   std::string report;
   int err = OsslDyn::init(&report);

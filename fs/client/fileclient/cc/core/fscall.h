@@ -32,6 +32,7 @@ struct FsCall {
   Fid fid;                      // whom it is about: the container's servers are asked
   bool isUpdate = false;        // changes something: only the container's master may do it
   bool forceSoftMount = false;  // gives up after three tries also on a hard mount
+  bool needsNewer = false;      // the older twin cannot do it
 };
 
 // ---- For requests that differ from try to try, as reads and writes of data do

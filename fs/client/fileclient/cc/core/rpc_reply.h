@@ -21,12 +21,17 @@ struct RpcTry {
   Fid fid;                        // its container was asked for
   bool isUpdate = false;          // went to the container's master
   bool forceSoftMount = false;    // gives up soon, whatever the mount
+  bool needsNewer = false;        // no older procedure can do it
   RpcBinding* binding = nullptr;  // where it went,
   int serverId = 0;               // and that server's place in the container location cache
 };
 
 // Errors that no further try can mend: an expired ticket, or none.
 bool FatalError(int err);
+
+// Errors of the caller's ticket, and their words: "no ticket".
+bool KivoTicketErr(int err);
+const char* KivoTicketErrStr(int err);
 
 // How often a request is tried: without end on a hard mount, where the count stays below.
 constexpr int MaxTries(bool hardMount) { return hardMount ? 10 : 3; }
@@ -38,7 +43,6 @@ enum class Repair : uint8_t {
   kDropServer,      // CidCache::RemoveServer
   kReportFailure,   // CidCache::ReportNodeFailure, then JudgeReport goes on from its result
   kOlderProcedure,  // KivClient::UseOlderProcedure
-  kRefreshTable,    // the table's attributes are old
 };
 
 struct Judgement {
@@ -54,7 +58,7 @@ struct Judgement {
 // a few rows. `err` is the transport's error, `status` that of the reply.
 Judgement JudgeReply(const RpcTry& sent, int err, int status, int numTries, bool hardMount,
                      bool waits);
-// After a failed update was reported to the DIVA.
-Judgement JudgeReport(const RpcTry& sent, int err, int report, int numTries, bool hardMount);
+// After a failed update was reported to the DIVA, with the result of that.
+Judgement JudgeReport(int err, int report, int numTries, bool hardMount, bool waits);
 
 }  // namespace kivo::fs

@@ -25,11 +25,11 @@ inline constexpr uint32_t kNoGroup = 0xffffffff;
 // A user, as far as known.
 struct currentUserInfo {
   uint32_t userID = 0;
-  uint32_t egid = kNoGroup;      // the group that comes first, when it is to be another one
-  std::vector<uint32_t> groups;  // empty: looked up with the first request
-  uint32_t clientIp = 0;         // where the user sits: an IPv4 address, or 0
-  std::string encryptedImpersonationMsg;  // the cluster's leave to act for the user, or empty
-  std::string userName;                   // empty: not known
+  uint32_t egid = kNoGroup;           // the group that comes first, when it is to be another one
+  std::vector<uint32_t> groups = {};  // empty: looked up with the first request
+  uint32_t clientIp = 0;              // where the user sits: an IPv4 address, or 0
+  std::string encryptedImpersonationMsg = {};  // the cluster's leave to act for the user, or empty
+  std::string userName = {};                   // empty: not known
 };
 
 // The record of each thread.
@@ -43,6 +43,11 @@ void SetThreadLocalUserInfo(uint32_t userID, std::span<const uint32_t> groups = 
                             uint32_t egid = kNoGroup, std::string_view impersonationMsg = {},
                             uint32_t clientIp = 0);
 
+// The same for the sender of a request; nothing when the client may only act for its own user.
+void SetThreadLocalUserInfo(const KivClient& client, const CredentialsMsg& creds);
+// Makes the process's own user the calling thread's.
+void SetThreadLocalDefaultUserInfo(const KivClient& client);
+
 // What a thread keeps before it takes on another identity for a while. Use ScopedIdentity.
 using SavedIdentity = std::optional<currentUserInfo>;
 SavedIdentity SaveThreadLocalUserInfo(uint32_t uid);
@@ -52,7 +57,7 @@ void RestoreThreadLocalUserInfo(SavedIdentity saved);
 class ScopedIdentity {
  public:
   explicit ScopedIdentity(uint32_t uid, uint32_t egid = kNoGroup);
-  // The user of a request. Changes nothing when this process may only act for its own user.
+  // The sender of a request. Nothing changes when the client may only act for its own user.
   ScopedIdentity(const KivClient& client, const CredentialsMsg& creds);
   ScopedIdentity(const ScopedIdentity&) = delete;
   ScopedIdentity& operator=(const ScopedIdentity&) = delete;
