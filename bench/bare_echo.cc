@@ -4,8 +4,10 @@
 #include <netinet/tcp.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
+#include <sys/uio.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <semaphore>
 #include <thread>
 #include <vector>
@@ -14,13 +16,6 @@
 
 namespace kivo::fs::bench {
 namespace {
-
-constexpr uint32_t kSmall = 48;  // bytes of a request, and of a small reply
-
-struct Request {
-  uint32_t replySize = kSmall;
-  char rest[kSmall - 4] = {};
-};
 
 void Check(bool good) {
   if (!good) abort();
@@ -49,13 +44,64 @@ void Watch(int epoll, int fd) {
   Check(epoll_ctl(epoll, EPOLL_CTL_ADD, fd, &event) == 0);
 }
 
-// One thread, which answers all requests that one read brings with one write.
+// A frame of the plain layout: length, sizes and check bytes, header, message.
+struct Frame {
+  char* at;
+
+  uint32_t size() const {
+    uint32_t total;
+    memcpy(&total, at, 4);
+    return 4 + ntohl(total);
+  }
+  uint16_t procedure() const {  // in the header, behind version and epoch
+    uint16_t number;
+    memcpy(&number, at + 11 + 8, 2);
+    return number;
+  }
+  void MakeReply(uint32_t dataSize) const {
+    uint32_t total = htonl(size() - 4 + dataSize);
+    memcpy(at, &total, 4);
+    char* field = at + 11 + 12;
+    for (int i = 0; i < 2; i++) {  // sequence and call id
+      while (*++field & 0x80) {
+      }
+      field++;
+    }
+    field[1] = 0;  // was 1: a request
+    at[9] ^= 1;    // the header's check byte
+  }
+};
+
+// What has been read of a connection and not been answered.
+struct Input {
+  std::vector<char> bytes;
+  size_t used = 0;
+};
+
+void Answer(int socket, Input* in) {
+  static char payload[kBulkSize];
+  size_t done = 0, sent = 0;
+  while (in->used - done >= 4) {
+    Frame frame{&in->bytes[done]};
+    uint32_t size = frame.size();
+    if (size > in->used - done) break;
+    done += size;
+    bool bulk = frame.procedure() == kBulkProcedure;
+    frame.MakeReply(bulk ? kBulkSize : 0);
+    if (!bulk) continue;
+    WriteAll(socket, &in->bytes[sent], done - sent);
+    WriteAll(socket, payload, sizeof payload);
+    sent = done;
+  }
+  WriteAll(socket, &in->bytes[sent], done - sent);
+  memmove(&in->bytes[0], &in->bytes[done], in->used - done);
+  in->used -= done;
+}
+
 void Serve(int listener) {
-  static char payload[1 << 20];
   int epoll = epoll_create1(0);
   Watch(epoll, listener);
-  std::vector<std::vector<char>> unread(1024);  // by socket
-  std::vector<char> replies;
+  std::vector<Input> inputs(1024);  // by socket
   epoll_event events[64];
   for (;;) {
     int ready = epoll_wait(epoll, events, 64, -1);
@@ -66,35 +112,59 @@ void Serve(int listener) {
         int on = 1;
         setsockopt(peer, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         Watch(epoll, peer);
+        inputs.at(peer).bytes.resize(256 << 10);
         continue;
       }
-      char bytes[64 << 10];
-      ssize_t count = read(socket, bytes, sizeof bytes);
-      if (count <= 0) {
+      Input& in = inputs.at(socket);
+      ssize_t count = read(socket, &in.bytes[in.used], in.bytes.size() - in.used);
+      if (count > 0) {
+        in.used += count;
+        Answer(socket, &in);
+      } else {
         close(socket);
-        unread[socket].clear();
-        continue;
+        in.used = 0;
       }
-      std::vector<char>& in = unread[socket];
-      in.insert(in.end(), bytes, bytes + count);
-      size_t used = 0;
-      replies.clear();
-      for (; in.size() - used >= sizeof(Request); used += sizeof(Request)) {
-        uint32_t size = reinterpret_cast<Request*>(&in[used])->replySize;
-        if (size == kSmall) {
-          replies.insert(replies.end(), &in[used], &in[used] + kSmall);
-        } else {
-          WriteAll(socket, payload, size);
-        }
-      }
-      in.erase(in.begin(), in.begin() + used);
-      if (!replies.empty()) WriteAll(socket, replies.data(), replies.size());
     }
   }
 }
 
-sockaddr_in ServerAddress() {
-  static sockaddr_in address = [] {
+UniqueFd Connect() {
+  UniqueFd socket(::socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(EchoServerPort());
+  Check(connect(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0);
+  int on = 1;
+  setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  return socket;
+}
+
+// A request as the engine sends it.
+struct Request {
+  char bytes[42] =
+      "\0\0\0\x26\0\x1a\2\0\0\0\0"                 // sizes
+      "\x08\1\x15\5\0\0\0\x1d\1\0\x28\0"           // version, epoch, procedure
+      "\x20\1\x28\7\x30\1\x60\0\x40\0\x48\0\x50";  // sequence, call, request, ...
+
+  explicit Request(uint16_t procedure = 1) { bytes[19] = static_cast<char>(procedure); }
+};
+
+uint64_t PingPong(const std::atomic<bool>& stop, const Request& request, size_t dataSize) {
+  UniqueFd socket = Connect();
+  std::vector<char> reply(sizeof request + dataSize);
+  uint64_t calls = 0;
+  for (; !stop; calls++) {
+    WriteAll(socket.get(), request.bytes, sizeof request);
+    ReadAll(socket.get(), reply.data(), reply.size());
+  }
+  return calls;
+}
+
+}  // namespace
+
+uint16_t EchoServerPort() {
+  static uint16_t port = [] {
     int listener = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in bound = {};
     bound.sin_family = AF_INET;
@@ -104,33 +174,10 @@ sockaddr_in ServerAddress() {
     Check(bind(listener, generic, length) == 0 && listen(listener, 1000) == 0);
     Check(getsockname(listener, generic, &length) == 0);
     std::thread(Serve, listener).detach();
-    return bound;
+    return ntohs(bound.sin_port);
   }();
-  return address;
+  return port;
 }
-
-UniqueFd Connect() {
-  UniqueFd socket(::socket(AF_INET, SOCK_STREAM, 0));
-  sockaddr_in address = ServerAddress();
-  Check(connect(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0);
-  int on = 1;
-  setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-  return socket;
-}
-
-uint64_t PingPong(const std::atomic<bool>& stop, uint32_t replySize) {
-  UniqueFd socket = Connect();
-  std::vector<char> reply(replySize);
-  Request request{replySize};
-  uint64_t calls = 0;
-  for (; !stop; calls++) {
-    WriteAll(socket.get(), reinterpret_cast<char*>(&request), sizeof request);
-    ReadAll(socket.get(), reply.data(), reply.size());
-  }
-  return calls;
-}
-
-}  // namespace
 
 uint64_t BareHandOff(const std::atomic<bool>& stop) {
   UniqueFd socket = Connect(), epoll(epoll_create1(0)), posted(eventfd(0, 0));
@@ -140,14 +187,14 @@ uint64_t BareHandOff(const std::atomic<bool>& stop) {
   std::binary_semaphore done(0);
   std::jthread io([&] {
     Request request;
-    char reply[kSmall];
+    char reply[sizeof request];
     while (!over) {
       epoll_event event;
       if (epoll_wait(epoll.get(), &event, 1, -1) != 1) continue;
       if (event.data.fd == posted.get()) {
         eventfd_t count;
         eventfd_read(posted.get(), &count);
-        WriteAll(socket.get(), reinterpret_cast<char*>(&request), sizeof request);
+        WriteAll(socket.get(), request.bytes, sizeof request);
       } else {
         ReadAll(socket.get(), reply, sizeof reply);
         done.release();
@@ -168,7 +215,7 @@ uint64_t BareCallers(const std::atomic<bool>& stop, int callers) {
   std::atomic<uint64_t> calls = 0;
   std::vector<std::jthread> threads;
   for (int i = 0; i < callers; i++) {
-    threads.emplace_back([&] { calls += PingPong(stop, kSmall); });
+    threads.emplace_back([&] { calls += PingPong(stop, Request(), 0); });
   }
   threads.clear();
   return calls;
@@ -177,23 +224,23 @@ uint64_t BareCallers(const std::atomic<bool>& stop, int callers) {
 uint64_t BarePipeline(const std::atomic<bool>& stop, int inFlight) {
   UniqueFd socket = Connect();
   std::vector<Request> requests(inFlight);
-  std::vector<char> replies(inFlight * kSmall);
+  std::vector<char> replies(inFlight * sizeof(Request));
   auto send = [&](size_t count) {
-    WriteAll(socket.get(), reinterpret_cast<char*>(requests.data()), count * sizeof(Request));
+    WriteAll(socket.get(), requests[0].bytes, count * sizeof(Request));
   };
   send(inFlight);
   uint64_t bytes = 0;
   while (!stop) {
     ssize_t count = read(socket.get(), replies.data(), replies.size());
     Check(count > 0);
-    send((bytes % kSmall + count) / kSmall);
+    send((bytes % sizeof(Request) + count) / sizeof(Request));
     bytes += count;
   }
-  return bytes / kSmall;
+  return bytes / sizeof(Request);
 }
 
-uint64_t BareBulk(const std::atomic<bool>& stop, uint32_t replySize) {
-  return PingPong(stop, replySize);
+uint64_t BareBulk(const std::atomic<bool>& stop) {
+  return PingPong(stop, Request(kBulkProcedure), kBulkSize);
 }
 
 }  // namespace kivo::fs::bench

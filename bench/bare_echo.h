@@ -1,5 +1,5 @@
-// What plain sockets and threads can do on this machine: an epoll echo server and clients that do
-// the work of the RPC engine's benchmarks without its frames, tables and timers.
+// What plain sockets and threads can do on this machine: an echo server, and clients that do to it
+// what the RPC engine does, without its frames, tables and timers.
 #pragma once
 
 #include <atomic>
@@ -7,8 +7,15 @@
 
 namespace kivo::fs::bench {
 
-// Each runs until `stop` and returns the calls it has completed. A request is as long as a small
-// RPC frame, and so is its reply unless told otherwise.
+// The port of an epoll server on one thread. It returns every RPC frame as it came, but for the bit
+// that makes a reply of it; all frames that one read brings leave with one write. The frame of
+// procedure kBulkProcedure returns with kBulkSize bytes of data.
+uint16_t EchoServerPort();
+
+inline constexpr uint16_t kBulkProcedure = 2;
+inline constexpr uint32_t kBulkSize = 1 << 20;
+
+// The clients. Each runs until `stop` and returns the calls it has completed.
 
 // One caller that hands each call to an I/O thread and is woken by it.
 uint64_t BareHandOff(const std::atomic<bool>& stop);
@@ -19,7 +26,7 @@ uint64_t BareCallers(const std::atomic<bool>& stop, int callers);
 // One thread that keeps so many calls in flight on one socket, and batches what it can.
 uint64_t BarePipeline(const std::atomic<bool>& stop, int inFlight);
 
-// One caller at a time on one socket, for long replies.
-uint64_t BareBulk(const std::atomic<bool>& stop, uint32_t replySize);
+// One caller whose replies bring bulk data.
+uint64_t BareBulk(const std::atomic<bool>& stop);
 
 }  // namespace kivo::fs::bench

@@ -1,19 +1,15 @@
-// The RPC engine against bare sockets. Both sides of each comparison take turns within the same
-// run, so that `ratio` means something on a busy machine too. Both ends of every call are the
-// engine's: module 0 calls module 1 of this process over loopback sockets.
+// The RPC engine against bare sockets. Both call the same echo server, and take turns within the
+// same run, so that `ratio` means something on a busy machine too.
 #include <benchmark/benchmark.h>
 
 #include <functional>
+#include <map>
 #include <thread>
 
 #include "bench/bare_echo.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_call.h"
-#include "fs/rpc/rpc_context.h"
-#include "fs/rpc/rpc_program.h"
-#include "fs/rpc/rpc_server.h"
-#include "fs/rpc/rpc_workarea.h"
 #include "fs/rpc/rpcadminserver.pb.h"
 
 namespace kivo::fs {
@@ -21,41 +17,13 @@ namespace {
 
 constexpr uint16_t kProgram = 40;
 constexpr uint16_t kSmall = 1;
-constexpr uint16_t kBulk = 2;
-constexpr uint32_t kBulkSize = 1 << 20;
 
-class EchoProgram final : public RpcProgram {
- public:
-  EchoProgram() : RpcProgram(kProgram) {}
-
-  void RequestArrived(RpcBinding* r, RpcCallContext* ctx) override {
-    struct Answer {
-      RpcTraceResponse reply;
-      RpcWorkArea wa = {};
-    };
-    auto* answer = new Answer;
-    RpcTraceRequest request;
-    (void)request.ParseFromArray(ctx->message().data(), ctx->message().size());
-    answer->reply.set_level(request.level());
-    static char payload[kBulkSize];
-    static const iovec bulk{payload, kBulkSize};
-    std::span<const iovec> data;
-    if (ctx->getProcedureId() == kBulk) data = {&bulk, 1};
-    auto sent = [](void* answer, int) { delete static_cast<Answer*>(answer); };
-    r->SendReply(ctx, &answer->reply, sent, answer, &answer->wa, data);
-  }
-};
-
-// Module 1, as module 0 sees it from outside.
 RpcBinding* Server() {
   static RpcBinding* server = [] {
-    if (RpcThr::Initialize({.processName = "bench", .isClient = true}, 2) <= 0) abort();
-    RpcServer* module = g_Server[0][1];
-    module->ExportProgram(new EchoProgram, GlobalDispatch::GetRPCQid(1));
+    if (RpcThr::Initialize({.processName = "bench", .isClient = true}, 1) <= 0) abort();
     RpcBindingRequest request;
     request.add_ip()->set_host(0x7f000001);
-    request.set_port(module->listenPort());
-    request.set_flags(0x200);
+    request.set_port(bench::EchoServerPort());
     return RpcBinding::GetBindingTo(request);
   }();
   return server;
@@ -63,33 +31,45 @@ RpcBinding* Server() {
 
 using Work = std::function<uint64_t(const std::atomic<bool>& stop)>;
 
-double CallsPerSecond(const Work& work) {
+struct Speed {
+  double callsPerSecond;
+  double cpuMicros;  // of all threads, for one call
+};
+
+Speed Measure(const Work& work) {
+  auto cpu = [] {
+    timespec time;
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+    return time.tv_sec * 1e6 + time.tv_nsec / 1e3;
+  };
   std::atomic<bool> stop = false;
   uint64_t calls = 0;
+  double cpuBefore = cpu();
   auto start = std::chrono::steady_clock::now();
   std::thread run([&] { calls = work(stop); });
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
   stop = true;
   run.join();
   std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-  return calls / took.count();
+  return {calls / took.count(), (cpu() - cpuBefore) / calls};
 }
 
+// Shows the medians, and that of the ratios.
 void Compare(benchmark::State& state, const Work& bare, const Work& engine) {
   Server();
-  std::vector<double> bares, engines, ratios;
+  std::map<std::string, std::vector<double>> values;
   for (auto _ : state) {
-    bares.push_back(CallsPerSecond(bare));
-    engines.push_back(CallsPerSecond(engine));
-    ratios.push_back(engines.back() / bares.back());
+    Speed of[] = {Measure(bare), Measure(engine)};
+    values["bare/s"].push_back(of[0].callsPerSecond);
+    values["bare us cpu"].push_back(of[0].cpuMicros);
+    values["engine/s"].push_back(of[1].callsPerSecond);
+    values["engine us cpu"].push_back(of[1].cpuMicros);
+    values["ratio"].push_back(of[1].callsPerSecond / of[0].callsPerSecond);
   }
-  auto median = [](std::vector<double>& values) {
-    std::ranges::nth_element(values, values.begin() + values.size() / 2);
-    return values[values.size() / 2];
-  };
-  state.counters["bare/s"] = median(bares);
-  state.counters["engine/s"] = median(engines);
-  state.counters["ratio"] = median(ratios);
+  for (auto& [name, all] : values) {
+    std::ranges::sort(all);
+    state.counters[name] = all[all.size() / 2];
+  }
 }
 
 // Callers that wait for each of their calls.
@@ -98,7 +78,7 @@ uint64_t Callers(const std::atomic<bool>& stop, int callers, uint16_t procedure)
   std::vector<std::jthread> threads;
   for (int i = 0; i < callers; i++) {
     threads.emplace_back([&] {
-      std::vector<char> buffer(procedure == kBulk ? kBulkSize : 0);
+      std::vector<char> buffer(procedure == bench::kBulkProcedure ? bench::kBulkSize : 0);
       const iovec data{buffer.data(), buffer.size()};
       RpcTraceRequest request;
       RpcTraceResponse reply;
@@ -164,9 +144,8 @@ void Callers64(benchmark::State& state) {
 
 // At least 0.8.
 void Replies1MiB(benchmark::State& state) {
-  Compare(
-      state, [](auto& stop) { return bench::BareBulk(stop, kBulkSize); },
-      [](auto& stop) { return Callers(stop, 1, kBulk); });
+  Compare(state, bench::BareBulk,
+          [](auto& stop) { return Callers(stop, 1, bench::kBulkProcedure); });
 }
 
 // At least 0.1.

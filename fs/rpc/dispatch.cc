@@ -9,7 +9,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr int kBatch = 31;  // callbacks of one pass: a backlog must not hold up timers and sockets
+constexpr int kBatch = 256;  // callbacks of one pass: a backlog must not hold up timers and sockets
 constexpr int kHistory = 8;
 
 constexpr GlobalDispatch::CpuQid kRpcQueues[] = {

@@ -125,7 +125,7 @@ TEST(Dispatch, ServesAnEventLoopInPassesAndWakesItOnce) {
   GlobalDispatch::SetMyCpuQid(
       GlobalDispatch::CpuQ_Rpc1, 0, [](void*) { wakes++; }, nullptr);
   int ran = 0;
-  std::vector<Task> tasks(40);
+  std::vector<Task> tasks(300);
   for (Task& task : tasks) task.run = [&] { ran++; };
   auto postAll = [&] {
     std::jthread([&] {
@@ -136,9 +136,9 @@ TEST(Dispatch, ServesAnEventLoopInPassesAndWakesItOnce) {
   postAll();
   EXPECT_EQ(wakes, 0);
   EXPECT_TRUE(GlobalDispatch::Dispatch(true));
-  EXPECT_EQ(ran, 31);
+  EXPECT_EQ(ran, 256);
   EXPECT_FALSE(GlobalDispatch::Dispatch(true));
-  EXPECT_EQ(ran, 40);
+  EXPECT_EQ(ran, 300);
 
   postAll();  // the loop sleeps
   EXPECT_EQ(wakes, 1);

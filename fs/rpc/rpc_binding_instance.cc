@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include "fs/common/security/security.h"
+#include "fs/rpc/rpc_admin.h"
 #include "fs/rpc/rpc_call.h"
 #include "fs/rpc/rpc_connect.h"
 #include "fs/rpc/rpc_connection.h"
@@ -32,9 +33,10 @@ bool RunsHere(uint32_t queue) {
 void OpenConnections(RpcServer* server) {
   Security::SetRunOnRpcQueue(
       [](const std::function<int()>& step) { return RpcThr::RunOnModule(0, step); });
-  server->ExportProgram(new SecureServer, GlobalDispatch::GetRPCQid(server->moduleIdx_));
-  g_instances[server->iid_][server->moduleIdx_].store(new RpcBindingInstance(server),
-                                                      std::memory_order_release);
+  auto* module = new RpcBindingInstance(server);
+  server->ExportProgram(new SecureServer, module->queue());
+  server->ExportProgram(new RpcAdminServer(module), module->queue());
+  g_instances[server->iid_][server->moduleIdx_].store(module, std::memory_order_release);
 }
 
 void AcceptNewConnection(RpcServer* server, UniqueFd socket, uint16_t srcPort) {
