@@ -50,10 +50,12 @@ void Procedures::Run(Call* call) {
     Entry& entry = entries_[key];
     ++entry.calls;
     function = entry.function;
-    for (auto script = entry.scripts.begin(); script != entry.scripts.end(); ++script) {
-      if (script->skip-- > 0) continue;
+    for (auto script = scripts_.begin(); script != scripts_.end(); ++script) {
+      const bool meant = (script->program == kAny || script->program == key.first) &&
+                         (script->procedure == kAny || script->procedure == key.second);
+      if (!meant || script->skip-- > 0) continue;
       fault = script->fault;
-      if (--script->times == 0) entry.scripts.erase(script);
+      if (script->times > 0 && --script->times == 0) scripts_.erase(script);
       break;
     }
   }
@@ -75,7 +77,12 @@ void Procedures::Serve(int program, int procedure, Procedure function) {
 
 void Procedures::Inject(int program, int procedure, Fault fault, int times, int skip) {
   std::lock_guard lock(mutex_);
-  entries_[{program, procedure}].scripts.push_back({std::move(fault), skip, times});
+  scripts_.push_back({program, procedure, std::move(fault), times, skip});
+}
+
+void Procedures::Heal() {
+  std::lock_guard lock(mutex_);
+  scripts_.clear();
 }
 
 uint64_t Procedures::calls(int program, int procedure) const {

@@ -89,8 +89,12 @@ class Procedures {
   }
   void Serve(int program, int procedure, Procedure function);
 
-  // Lets `fault` happen to `times` calls of the procedure after the next `skip` ones.
+  // Lets `fault` happen to `times` calls of the procedure after the next `skip` ones, or kAlways.
+  // kAny stands for every program or procedure. Heal ends all faults.
+  static constexpr int kAny = -1;
+  static constexpr int kAlways = -1;
   void Inject(int program, int procedure, Fault fault, int times = 1, int skip = 0);
+  void Heal();
 
   // How often the procedure was called, and its last requests (of the last few thousand of all).
   uint64_t calls(int program, int procedure) const;
@@ -108,14 +112,15 @@ class Procedures {
 
  private:
   struct Script {
+    int program;
+    int procedure;
     Fault fault;
-    int skip;
     int times;
+    int skip;
   };
   struct Entry {
     std::shared_ptr<const Procedure> function;
     uint64_t calls = 0;
-    std::list<Script> scripts;
   };
 
   std::vector<std::string> Messages(int program, int procedure) const;
@@ -123,6 +128,7 @@ class Procedures {
   Procedures* const others_;
   mutable std::mutex mutex_;  // guards what follows
   std::map<std::pair<int, int>, Entry> entries_;
+  std::list<Script> scripts_;
   std::deque<std::pair<std::pair<int, int>, std::string>> log_;
 };
 

@@ -143,10 +143,15 @@ ScriptedPeer::ScriptedPeer(Options options)
 }
 
 ScriptedPeer::~ScriptedPeer() {
+  StopAndWait();
+  close(holder_);
+}
+
+void ScriptedPeer::StopAndWait() {
   Stop();
   if (acceptor_.joinable()) acceptor_.join();
   for (const auto& connection : connections_) connection->thread.join();
-  close(holder_);
+  connections_.clear();
 }
 
 void ScriptedPeer::Start() {

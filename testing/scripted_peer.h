@@ -30,8 +30,10 @@ class ScriptedPeer : public Procedures {
   int connections() const { return connectionCount_; }  // accepted so far
 
   // As if the process had died: the port refuses, every connection closes, sessions are forgotten.
-  // Procedures that run may still finish. Start listens on the same port again.
+  // Procedures that run may still finish; StopAndWait waits for them, so none may call it. Start
+  // listens on the same port again.
   void Stop();
+  void StopAndWait();
   void Start();
   void CloseConnections();
   bool running() const { return listener_ >= 0; }

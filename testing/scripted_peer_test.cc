@@ -83,7 +83,13 @@ TEST_F(Echo, MisbehavesByScript) {
               Fault::Deliver({.edit = [](std::string* frame) { frame->back() ^= 1; }}));
   EXPECT_EQ(Ask(client, "damaged", &reply), EBADMSG);
 
+  peer.Inject(Procedures::kAny, Procedures::kAny, Fault::Reject(2), Procedures::kAlways);
   FrameClient other(peer.port());
+  for (int i = 0; i < 3; ++i) {
+    ASSERT_EQ(Ask(other, "refused", &reply), 0);
+    EXPECT_EQ(reply.header.program, 1);
+  }
+  peer.Heal();
   peer.Inject(kProgram, kEcho, Fault::Drop(), 1, 1);
   ASSERT_EQ(Ask(other, "served", &reply), 0);
   EXPECT_EQ(Ask(other, "dropped", &reply), ECONNRESET);

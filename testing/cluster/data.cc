@@ -194,6 +194,7 @@ int Write(StandInCluster* c, const WriteFileRequest& request, WriteFileResponse&
   for (const auto& info : request.blockinfo()) {
     const uint64_t from = info.iscompressed() ? 0 : offset % kPageSize;
     if (info.length() > left || from + info.length() > kPageSize) return EINVAL;
+    if (info.iscompressed() && offset % kPageSize != 0) return EINVAL;
     const uint32_t crc = XorCrc32::Compute(bytes.get(), info.length(), from);
     if (crc != info.crc()) return kBadChecksum;
     Block& block = blocks.emplace_back(Block{offset, info.length(), {.bytes = bytes, .crc = crc}});

@@ -44,6 +44,12 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
   }
 }
 
+// The servers speak of one another, so all end before the first goes.
+StandInCluster::~StandInCluster() {
+  for (const auto& server : servers_) server->StopAndWait();
+  for (const auto& diva : divas_) diva->StopAndWait();
+}
+
 void StandInCluster::KeepFreedMemory() {
   mallopt(M_MMAP_THRESHOLD, 32 << 20);  // the most that is allowed
   mallopt(M_TRIM_THRESHOLD, INT_MAX);

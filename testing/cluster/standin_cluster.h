@@ -36,6 +36,7 @@ class StandInCluster : public Procedures {
 
   StandInCluster() : StandInCluster(Options()) {}
   explicit StandInCluster(Options options);
+  ~StandInCluster();
 
   const Options& options() const { return options_; }
   ScriptedPeer& server(int i) { return *servers_[i]; }
