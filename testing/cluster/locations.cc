@@ -154,6 +154,9 @@ void ServeLocations(StandInCluster* c) {
   c->on<diva::SnapshotRemoveRequest, diva::SnapshotRemoveResponse>(
       DivaProgramId, diva::SnapshotRemoveProc, [](auto&, auto&, Call&) { return 0; });
 
+  c->on<diva::ClusterGroupListRequest, diva::ClusterGroupListResponse>(
+      DivaProgramId, diva::ClusterGroupListProc, [](auto&, auto&, Call&) { return 0; });
+
   c->onLocked<diva::ClusterInfoRequest, diva::ClusterInfoResponse>(
       DivaProgramId, diva::ClusterInfoProc, [c](auto&, auto& reply, Call&) {
         const uint64_t used = UsedMb(*c, nullptr);

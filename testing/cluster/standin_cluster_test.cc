@@ -11,89 +11,30 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/bare_user.h"
 #include "testing/cluster/kivo_home.h"
-#include "testing/frame_client.h"
 #include "testing/seal.h"
 
 namespace kivo::fs::standin {
 namespace {
 
-// A user of the file servers who speaks the bare protocol.
-class User {
- public:
-  explicit User(StandInCluster& cluster, int server = 0) : client_(cluster.server(server).port()) {}
+const Fid kRoot = BareUser::root();
 
-  template <class Reply, class Request>
-  Reply Ask(int procedure, const Request& request, Payload data = {}) {
-    Reply reply;
-    EXPECT_EQ(client_.Call(FileServerProgramId, procedure, request, &reply, data, &received), 0);
-    return reply;
-  }
+PathWalkPlusResponse Walk(BareUser& user, const Fid& from,
+                          std::initializer_list<const char*> names) {
+  PathWalkPlusRequest request;
+  from.Put(request.mutable_parent());
+  for (const char* name : names) request.add_pathcomponents(name);
+  return user.Ask<PathWalkPlusResponse>(PathWalkPlusProc, request);
+}
 
-  template <class Request = CreateRequest, class Reply = CreateResponse>
-  Reply Create(const Fid& parent, const std::string& name, int procedure = CreateProc) {
-    Request request;
-    parent.Put(request.mutable_parent());
-    request.set_name(name);
-    request.mutable_sattr()->set_mode(0640);
-    return Ask<Reply>(procedure, request);
-  }
-  Fid Mkdir(const Fid& parent, const std::string& name) {
-    return Create<MkdirRequest, MkdirResponse>(parent, name, MkdirProc).child();
-  }
-
-  PathWalkPlusResponse Walk(const Fid& parent, std::initializer_list<const char*> names) {
-    PathWalkPlusRequest request;
-    parent.Put(request.mutable_parent());
-    for (const char* name : names) request.add_pathcomponents(name);
-    return Ask<PathWalkPlusResponse>(PathWalkPlusProc, request);
-  }
-
-  // Writes plain bytes, cut into blocks as the protocol wants them.
-  int Write(const Fid& fid, uint64_t offset, const std::string& bytes) {
-    WriteFileRequest request;
-    fid.Put(request.mutable_fid());
-    request.set_offset(offset);
-    request.set_count(bytes.size());
-    request.set_isremote(true);
-    for (size_t at = 0; at < bytes.size();) {
-      const uint64_t from = (offset + at) % kPageSize;
-      const uint64_t size = std::min(kPageSize - from, bytes.size() - at);
-      auto* block = request.add_blockinfo();
-      block->set_length(size);
-      block->set_crc(XorCrc32::Compute(&bytes[at], size, from));
-      at += size;
-    }
-    return Ask<WriteFileResponse>(FileWriteProc, request, Payload(bytes)).status();
-  }
-
-  std::string Read(const Fid& fid, uint64_t offset, uint32_t count) {
-    ReadFileRequest request;
-    fid.Put(request.mutable_fid());
-    request.set_offset(offset);
-    request.set_count(count);
-    request.set_isremote(true);
-    const auto reply = Ask<ReadFileResponse>(FileReadProc, request);
-    EXPECT_EQ(reply.status(), 0);
-    const std::string bytes = received.text();
-    EXPECT_EQ(reply.count(), bytes.size());
-    uint64_t from = offset % kPageSize;
-    size_t at = 0;
-    for (const auto& block : reply.blockinfo()) {
-      EXPECT_EQ(block.crc(), XorCrc32::Compute(&bytes[at], block.length(), from));
-      at += block.length();
-      from = 0;
-    }
-    return bytes;
-  }
-
-  Payload received;
-
- private:
-  FrameClient client_;
-};
-
-const Fid kRoot = FileTree::Root(2049);
+CreateResponse Create(BareUser& user, const Fid& parent, const std::string& name) {
+  CreateRequest request;
+  parent.Put(request.mutable_parent());
+  request.set_name(name);
+  request.mutable_sattr()->set_mode(0640);
+  return user.Ask<CreateResponse>(CreateProc, request);
+}
 
 std::string Pattern(size_t size, char first = 'a') {
   std::string bytes(size, '\0');
@@ -135,23 +76,23 @@ TEST(StandInCluster, LocatesVolumesAndContainers) {
 
 TEST(StandInCluster, OnlyTheContainersServersAnswer) {
   StandInCluster cluster({.servers = 3, .replicas = 2});
-  User master(cluster, 0), replica(cluster, 1), stranger(cluster, 2);
-  EXPECT_EQ(master.Create(kRoot, "a").status(), 0);
-  EXPECT_EQ(replica.Walk(kRoot, {"a"}).status(), 0);
-  EXPECT_EQ(replica.Create(kRoot, "b").status(), ESRCH);
-  EXPECT_EQ(stranger.Walk(kRoot, {"a"}).status(), ENODEV);
+  BareUser master(&cluster, 0), replica(&cluster, 1), stranger(&cluster, 2);
+  EXPECT_EQ(Create(master, kRoot, "a").status(), 0);
+  EXPECT_EQ(Walk(replica, kRoot, {"a"}).status(), 0);
+  EXPECT_EQ(Create(replica, kRoot, "b").status(), ESRCH);
+  EXPECT_EQ(Walk(stranger, kRoot, {"a"}).status(), ENODEV);
   cluster.MoveContainer(2049, {2});
-  EXPECT_EQ(stranger.Create(kRoot, "b").status(), 0);
-  EXPECT_EQ(master.Walk(kRoot, {"a"}).status(), ENODEV);
+  EXPECT_EQ(Create(stranger, kRoot, "b").status(), 0);
+  EXPECT_EQ(Walk(master, kRoot, {"a"}).status(), ENODEV);
 }
 
 TEST(StandInCluster, WalksPathsUpToWhatStopsThem) {
   StandInCluster cluster({.spreadDirectories = true});
-  User user(cluster);
+  BareUser user(&cluster);
   const Fid here = user.Mkdir(kRoot, "here");  // in another container, as it takes turns
   const Fid there = user.Mkdir(here, "there");
   ASSERT_NE(here.cid, there.cid);
-  ASSERT_EQ(user.Create(there, "file").status(), 0);
+  ASSERT_NE(user.Create(there, "file"), Fid());
   cluster.AddVolume("second", "/here/volume");
 
   const struct {
@@ -172,7 +113,7 @@ TEST(StandInCluster, WalksPathsUpToWhatStopsThem) {
       {{here.cid, here.cinum, 1}, {"x"}, ESTALE, WalkAbortedOnError, 0},
   };
   for (const auto& test : cases) {
-    const auto reply = user.Walk(test.from, test.names);
+    const auto reply = Walk(user, test.from, test.names);
     SCOPED_TRACE(*(test.names.end() - 1));
     EXPECT_EQ(reply.status(), test.status);
     EXPECT_EQ(reply.pstatus(), test.why);
@@ -182,55 +123,40 @@ TEST(StandInCluster, WalksPathsUpToWhatStopsThem) {
 
 TEST(StandInCluster, NamesComeMoveAndGo) {
   StandInCluster cluster;
-  User user(cluster);
+  BareUser user(&cluster);
   const Fid a = user.Mkdir(kRoot, "a");
   const Fid b = user.Mkdir(a, "b");
-  const auto made = user.Create(a, "f");
+  const auto made = Create(user, a, "f");
   EXPECT_EQ(made.postchildattr().mode(), 0640u);
   EXPECT_EQ(made.postparentattr().nlink(), 3u);
-  const auto again = user.Create(a, "f");
+  const auto again = Create(user, a, "f");
   EXPECT_EQ(again.status(), EEXIST);
   EXPECT_EQ(Fid(again.child()), Fid(made.child()));
 
-  const auto remove = [&](int procedure, const Fid& parent, const std::string& name) {
-    UnlinkRequest request;  // that of a directory has the same fields
-    parent.Put(request.mutable_parent());
-    request.set_name(name);
-    return user.Ask<UnlinkResponse>(procedure, request).status();
-  };
-  const auto rename = [&](const Fid& from, const std::string& old, const Fid& to,
-                          const std::string& name) {
-    RenameRequest request;
-    from.Put(request.mutable_srcparent());
-    to.Put(request.mutable_dstparent());
-    request.set_srcname(old);
-    request.set_dstname(name);
-    return user.Ask<RenameResponse>(RenameProc, request).status();
-  };
-  EXPECT_EQ(remove(UnlinkProc, a, "b"), EISDIR);
-  EXPECT_EQ(remove(RmdirProc, a, "f"), ENOTDIR);
-  EXPECT_EQ(remove(RmdirProc, kRoot, "a"), ENOTEMPTY);
-  EXPECT_EQ(remove(RmdirProc, a, "."), EINVAL);
-  EXPECT_EQ(rename(kRoot, "a", b, "a"), EINVAL);
-  EXPECT_EQ(rename(a, "f", a, "b"), EISDIR);
-  EXPECT_EQ(rename(a, "f", b, "g"), 0);
-  EXPECT_EQ(user.Walk(b, {"g"}).status(), 0);
+  EXPECT_EQ(user.Unlink(a, "b"), EISDIR);
+  EXPECT_EQ(user.Rmdir(a, "f"), ENOTDIR);
+  EXPECT_EQ(user.Rmdir(kRoot, "a"), ENOTEMPTY);
+  EXPECT_EQ(user.Rmdir(a, "."), EINVAL);
+  EXPECT_EQ(user.Rename(kRoot, "a", b, "a"), EINVAL);
+  EXPECT_EQ(user.Rename(a, "f", a, "b"), EISDIR);
+  EXPECT_EQ(user.Rename(a, "f", b, "g"), 0);
+  EXPECT_EQ(Walk(user, b, {"g"}).status(), 0);
 
   HardLinkRequest link;
   *link.mutable_sourcefid() = made.child();
   kRoot.Put(link.mutable_targetdirfid());
   link.set_linkname("h");
   EXPECT_EQ(user.Ask<HardLinkResponse>(HardLinkProc, link).postsourceattr().nlink(), 2u);
-  EXPECT_EQ(remove(UnlinkProc, b, "g"), 0);
+  EXPECT_EQ(user.Unlink(b, "g"), 0);
   EXPECT_EQ(user.Write(made.child(), 0, "still there"), 0);
   EXPECT_EQ(cluster.Contents("/h"), "still there");
-  EXPECT_EQ(remove(UnlinkProc, kRoot, "h"), 0);
+  EXPECT_EQ(user.Unlink(kRoot, "h"), 0);
   EXPECT_EQ(user.Write(made.child(), 0, "gone"), ESTALE);
 }
 
 TEST(StandInCluster, ListingsSurviveRemovals) {
   StandInCluster cluster;
-  User user(cluster);
+  BareUser user(&cluster);
   const Fid directory = user.Mkdir(kRoot, "d");
   for (int i = 0; i < 100; ++i) user.Create(directory, std::to_string(i));
   ReaddirRequest request;
@@ -246,10 +172,7 @@ TEST(StandInCluster, ListingsSurviveRemovals) {
       EXPECT_TRUE(names.insert(entry.name()).second);
       EXPECT_EQ(entry.attr().type(), entry.name()[0] == '.' ? FTDirectory : FTRegular);
       request.set_cookie(entry.cookie());
-      UnlinkRequest unlink;
-      directory.Put(unlink.mutable_parent());
-      unlink.set_name(entry.name());
-      user.Ask<UnlinkResponse>(UnlinkProc, unlink);
+      user.Unlink(directory, entry.name());  // refused for "." and ".."
     }
   } while (!reply.eod());
   EXPECT_EQ(names.size(), 102u);
@@ -257,8 +180,8 @@ TEST(StandInCluster, ListingsSurviveRemovals) {
 
 TEST(StandInCluster, FilesHoldWhatWasWritten) {
   StandInCluster cluster({.chunkSize = 131072});
-  User user(cluster);
-  const Fid file = user.Create(kRoot, "f").child();
+  BareUser user(&cluster);
+  const Fid file = user.Create(kRoot, "f");
   std::string expected = Pattern(60'000);
   ASSERT_EQ(user.Write(file, 0, expected), 0);
   ASSERT_EQ(user.Write(file, 100, "over a part"), 0);
@@ -295,7 +218,7 @@ TEST(StandInCluster, FilesHoldWhatWasWritten) {
 
 TEST(StandInCluster, CompressedBlocksAreExpandedAndKept) {
   StandInCluster cluster;
-  User user(cluster);
+  BareUser user(&cluster);
   const std::string page(8192, 'z');
   std::string lz4(8192, '\0'), zlib(8192, '\0');
   lz4.resize(LZ4_compress_default(page.data(), lz4.data(), page.size(), lz4.size()));
@@ -310,7 +233,7 @@ TEST(StandInCluster, CompressedBlocksAreExpandedAndKept) {
 
   const std::string packed[] = {lzf, lzf, lz4, zlib};
   for (int type = 0; type < 4; ++type) {
-    const Fid file = user.Create(kRoot, std::to_string(type)).child();
+    const Fid file = user.Create(kRoot, std::to_string(type));
     WriteFileRequest request;
     file.Put(request.mutable_fid());
     request.set_count(page.size());
@@ -335,14 +258,14 @@ TEST(StandInCluster, CompressedBlocksAreExpandedAndKept) {
     read.set_maxcompressortype(3);
     const auto reply = user.Ask<ReadFileResponse>(FileReadMCProc, read);
     EXPECT_TRUE(reply.blockinfo(0).iscompressed());
-    EXPECT_EQ(user.received.text(), packed[type]);
+    EXPECT_EQ(user.received().text(), packed[type]);
   }
 }
 
 TEST(StandInCluster, CallersOnThisHostShareTheirMemory) {
   StandInCluster cluster;
-  User user(cluster);
-  const Fid file = user.Create(kRoot, "f").child();
+  BareUser user(&cluster);
+  const Fid file = user.Create(kRoot, "f");
   const int segment = shmget(IPC_PRIVATE, 4 * kPageSize, IPC_CREAT | 0600);
   char* memory = static_cast<char*>(shmat(segment, nullptr, 0));
   shmctl(segment, IPC_RMID, nullptr);
@@ -371,7 +294,7 @@ TEST(StandInCluster, CallersOnThisHostShareTheirMemory) {
   read.add_shmindex(3);
   const auto reply = user.Ask<ReadFileResponse>(FileReadProc, read);
   EXPECT_EQ(reply.count(), 4000u);
-  EXPECT_EQ(user.received.size(), 0u);
+  EXPECT_EQ(user.received().size(), 0u);
   EXPECT_EQ(std::string(memory + 3 * kPageSize + 1000, 4000), bytes.substr(1000));
   read.set_shmindex(0, 4);
   EXPECT_EQ(user.Ask<ReadFileResponse>(FileReadProc, read).status(), EINVAL);
@@ -389,7 +312,8 @@ TEST(KivoHome, ShowsTheWayToItsClusters) {
   ASSERT_TRUE(ip.parseString("127.0.0.1", true));
   EXPECT_TRUE(conf.ClusterContainsIP("open", ip, open.diva(0).port()));
   EXPECT_TRUE(conf.ClusterContainsIP("closed", ip, closed.diva(1).port()));
-  EXPECT_EQ(User(open).Walk(kRoot, {"kivo", "closed"}).pstatus(), WalkAbortedAtSymlink);
+  BareUser user(&open);
+  EXPECT_EQ(Walk(user, kRoot, {"kivo", "closed"}).pstatus(), WalkAbortedAtSymlink);
 
   TicketAndKey ticket;
   const auto authenticate = [&] {
@@ -408,10 +332,10 @@ TEST(StandInCluster, ManyUsersAtOnce) {
   std::vector<std::jthread> users;
   for (int i = 0; i < 16; ++i) {
     users.emplace_back([&, i] {
-      User user(cluster);
+      BareUser user(&cluster);
       const Fid home = user.Mkdir(kRoot, "home" + std::to_string(i));
       for (int f = 0; f < 50; ++f) {
-        const Fid file = user.Create(home, std::to_string(f)).child();
+        const Fid file = user.Create(home, std::to_string(f));
         const std::string bytes = Pattern(1000 * f + i);
         ASSERT_EQ(user.Write(file, 0, bytes), 0);
         ASSERT_EQ(user.Read(file, 0, 1 << 20), bytes);
@@ -421,7 +345,7 @@ TEST(StandInCluster, ManyUsersAtOnce) {
   users.clear();
   EXPECT_EQ(cluster.calls(FileServerProgramId, CreateProc), 16u * 50);
   EXPECT_EQ(cluster.requests<CreateRequest>(FileServerProgramId, CreateProc)[0].sattr().mode(),
-            0640u);
+            0644u);
 }
 
 }  // namespace
