@@ -1,0 +1,183 @@
+// Where the containers of one cluster are. Every request to a file server asks here for a server:
+//
+//   RpcBinding* server;
+//   int serverId;
+//   if (int err = cidCache.GetBinding(fid.cid, isUpdate, &server, &serverId)) return err;
+//
+// and what it learns from the answer goes back in, with the id of that server. What is not known,
+// the location service (DIVA) is asked for. The calling thread waits for that, on a hard mount for
+// as long as no DIVA answers, so it must not be one that serves a dispatcher queue.
+//
+// Any thread may use it. Ids of servers and bindings stay valid as long as the cache.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/proto/reply.h"
+
+namespace kivo::fs {
+
+class AttrMsg;
+class IpAddr;
+class KivClient;
+class RpcBinding;
+class Server;
+enum VolLinkAttributeType : int;
+struct DivaIpPortInfo;
+struct DivaPolicy;
+
+namespace diva {
+class ContainerInfo;
+class ContainerLookupResponse;
+class ContainerRootLookupResponse;
+}  // namespace diva
+
+class ContainerTable;
+class ServerTable;
+class SnapshotMap;
+class VolumeNames;
+
+class CidCache {
+ public:
+  explicit CidCache(KivClient& client);
+  ~CidCache();
+  CidCache(const CidCache&) = delete;
+  CidCache& operator=(const CidCache&) = delete;
+
+  // ==== Opening, before anyone else uses it
+
+  // For a cluster that is reached through its location service. EAGAIN without a DIVA, else the
+  // error of looking the root volume up.
+  [[nodiscard]] int Init(const char* rootVolName, const DivaIpPortInfo* divas,
+                         uint32_t* rootVolCid);
+  // For a client that knows its root container and a server that has it. It can do without DIVAs.
+  [[nodiscard]] int Init(uint32_t rootCid, const Server& rootCidServer,
+                         const DivaIpPortInfo* divas);
+
+  // Whether requests are tried without end as long as an error may go away.
+  std::atomic<bool> hardMount_ = false;
+
+  // ==== Servers for requests
+
+  // A server that holds the container: for an update its master, else the nearest that works.
+  //   EINVAL  no container has the number 0
+  //   ENODEV  no server is usable: after three tries, so never on a hard mount
+  //   EPERM   no DIVA is known that could be asked
+  //   or an error of asking the DIVA
+  [[nodiscard]] int GetBinding(uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
+                               bool forceSoftMount = false);
+  // All ways to that server: it may listen on several ports.
+  [[nodiscard]] int GetAllBindings(uint32_t cid, bool isUpdate,
+                                   std::span<RpcBinding* const>* bindings);
+
+  // False for a server that failed and was not heard of since. Costs no lock.
+  bool IsServerAlive(int serverId) const;
+  RpcBinding* GetBindingAt(int serverId) const;  // null when there is no such server
+
+  // Lets all requests of the process go to one replica: that at this place in the list of a
+  // container's servers. -1, the usual course, leaves the choice to the cache.
+  static void SetServerIndex(int index);
+  static int GetServerIndex();
+  static bool AreRequestsTargetedToServer() { return GetServerIndex() != -1; }
+
+  // ==== What requests learn
+
+  // The server did not answer: it leaves the container's list, and no request goes there for a
+  // while.
+  void RemoveServer(uint32_t cid, bool isUpdate, int serverId);
+  // The server answered that it does not hold the container.
+  void HandleEnodevForCid(uint32_t cid, bool isUpdate, int serverId);
+  // What is known of the container is wrong.
+  void RemoveEntryForCid(uint32_t cid);
+  // The container's master failed: the DIVA names a new one. Returns 0 when it has, or says that
+  // the old one lives; EAGAIN when no DIVA answers.
+  [[nodiscard]] int ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId);
+
+  // A server's reply described a container. Returns a binding to use, null when the record is of
+  // no use. `ctx` says in log lines where it came from.
+  RpcBinding* AddContainerInfo(uint32_t cid, const diva::ContainerInfo& info, const char* ctx);
+  // The caller knows servers that hold the container, the first as its master.
+  RpcBinding* AddEntriesForCid(uint32_t cid, std::span<const IpAddr> ips,
+                               std::span<const uint16_t> ports, const char* ctx);
+  // A snapshot's container is where the container is that it was taken of.
+  void AddSnapMapEntry(uint32_t snapCid, uint32_t rwCid);
+  void SetVolIdForCid(uint32_t cid, uint64_t volId);
+  // What is known of the container stays until this is taken back.
+  void SetNoDelete(uint32_t cid, bool noDelete);
+
+  // ==== Questions about containers
+
+  // 0 for a container that is no snapshot's, or not known as one.
+  uint32_t GetRWCid(uint32_t snapCid) const;
+  bool IsSnapOrMirror(uint32_t cid) const;      // false for one that is not cached
+  int ValidNumFileServers(uint32_t cid) const;  // how many of its servers are usable now
+  bool IsMirror(uint32_t cid, int* err);        // looks it up
+  [[nodiscard]] int GetVolIdForCid(uint32_t cid, uint64_t* volId);
+
+  // The servers of a container, in the order in which they are tried. Of the outputs, which are
+  // appended to, only those given are filled.
+  [[nodiscard]] int GetHostsPortsForCid(uint32_t cid, std::vector<std::string>* hostnames,
+                                        std::vector<uint16_t>* ports, std::string* master,
+                                        uint16_t* masterPort);
+  [[nodiscard]] int GetIpPortsForCid(uint32_t cid, std::vector<IpAddr>* ips,
+                                     std::vector<int>* ports);
+  // What the DIVA says of them.
+  [[nodiscard]] int getContainerInfo(std::span<const uint32_t> cids,
+                                     diva::ContainerLookupResponse* response);
+  // Writes what is known of the container to the log.
+  void DumpCidInfo(uint32_t cid) const;
+
+  // ==== Volumes
+
+  // The container that holds a volume's root directory. A volume link is given with its attributes
+  // and its own fid; they tell whether the volume itself or a mirror of it is meant, and whether
+  // what is cached is still what the link says.
+  [[nodiscard]] int GetCidForVolume(const std::string& volname, VolLinkAttributeType vtype,
+                                    uint32_t* volcid, const AttrMsg* volLinkAttr = nullptr,
+                                    const Fid* link = nullptr, bool* fromVolCache = nullptr);
+  void AddVolumeEntry(const std::string& volname, uint32_t cid);
+  void RemoveVolume(const std::string& volname);
+  // The volume's root was not found in that container.
+  void MarkVolumeStale(const std::string& volname, uint32_t cid);
+
+  // ==== The location service (diva/)
+
+  // Asks a DIVA, and asks again as the policy says. Returns the status of the reply, or the error
+  // that ended the tries.
+  [[nodiscard]] int CallDiva(const DivaPolicy& policy, const google::protobuf::MessageLite& request,
+                             google::protobuf::MessageLite* response, GetStatusFn getStatus);
+  template <class Response>
+  [[nodiscard]] int CallDiva(const DivaPolicy& policy, const google::protobuf::MessageLite& request,
+                             Response* response) {
+    return CallDiva(policy, request, response, &StatusOf<Response>);
+  }
+
+ private:
+  // ---- What diva/ does for location/
+
+  // Takes the cluster's DIVAs over from the clusters file.
+  void InitDivas(const DivaIpPortInfo& divas);
+  int numDivaBindings() const;
+  // Looks for more of them in the clusters file. True when one was found.
+  bool rereadDivaInfo();
+  // Takes over those that a DIVA listed, for a client of this network class (KivClient::class_).
+  void ProcessDIVAIPs(const diva::ContainerRootLookupResponse& response, int clientClass);
+
+  KivClient& client_;
+  const std::unique_ptr<ServerTable> servers_;
+  const std::unique_ptr<ContainerTable> containers_;
+  const std::unique_ptr<SnapshotMap> snapshots_;
+  const std::unique_ptr<VolumeNames> volumes_;
+};
+
+// For how many seconds the cache trusts what it was told; 0: for ever. For all clusters.
+void SetExpireCidCacheInSecs(uint32_t seconds);
+uint32_t GetExpireCidCacheInSecs();
+
+}  // namespace kivo::fs
