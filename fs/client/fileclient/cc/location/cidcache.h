@@ -31,6 +31,7 @@ class Server;
 enum VolLinkAttributeType : int;
 struct DivaIpPortInfo;
 struct DivaPolicy;
+struct currentUserInfo;
 
 namespace diva {
 class ContainerInfo;
@@ -157,6 +158,14 @@ class CidCache {
                              Response* response) {
     return CallDiva(policy, request, response, &StatusOf<Response>);
   }
+
+  // A user as the cluster knows him: his ids, his name and, when this process may act for him, the
+  // leave to do so.
+  [[nodiscard]] int GetUserInfoFromDIVA(const char* username, currentUserInfo* user);
+  [[nodiscard]] int GetUserInfoFromDIVA(uint32_t uid, currentUserInfo* user);
+  // The ids of a user and of a group, each if it is named.
+  [[nodiscard]] int GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
+                                         uint32_t* gid);
 
  private:
   // ---- What diva/ does for location/
