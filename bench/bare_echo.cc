@@ -2,13 +2,13 @@
 
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
+#include <semaphore.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/uio.h>
 
 #include <cstdlib>
 #include <cstring>
-#include <semaphore>
 #include <thread>
 #include <vector>
 
@@ -44,33 +44,47 @@ void Watch(int epoll, int fd) {
   Check(epoll_ctl(epoll, EPOLL_CTL_ADD, fd, &event) == 0);
 }
 
-// A frame of the plain layout: length, sizes and check bytes, header, message.
-struct Frame {
-  char* at;
+// Frames of the plain layout: length, sizes and check bytes, header, message.
+constexpr size_t kPrefix = 11;
 
-  uint32_t size() const {
-    uint32_t total;
-    memcpy(&total, at, 4);
-    return 4 + ntohl(total);
-  }
-  uint16_t procedure() const {  // in the header, behind version and epoch
-    uint16_t number;
-    memcpy(&number, at + 11 + 8, 2);
-    return number;
-  }
-  void MakeReply(uint32_t dataSize) const {
-    uint32_t total = htonl(size() - 4 + dataSize);
-    memcpy(at, &total, 4);
-    char* field = at + 11 + 12;
-    for (int i = 0; i < 2; i++) {  // sequence and call id
-      while (*++field & 0x80) {
-      }
-      field++;
+uint32_t SizeOf(const char* frame) {
+  uint32_t total;
+  memcpy(&total, frame, 4);
+  return 4 + ntohl(total);
+}
+
+// Writes the reply to a request and returns its size. The header keeps the fields 1 to 6 and 12,
+// the connection id: version, epoch, procedure, sequence and call id come first, then the bit that
+// marks a request, then numbers that no reply needs.
+size_t WriteReply(const char* request, uint32_t dataSize, char* reply) {
+  auto skipNumber = [](const char* at) {
+    while (*at++ & 0x80) {
     }
-    field[1] = 0;  // was 1: a request
-    at[9] ^= 1;    // the header's check byte
+    return at;
+  };
+  const char* header = request + kPrefix;
+  const char* at = skipNumber(skipNumber(header + 13) + 1);  // behind the call id
+  memcpy(reply + kPrefix, header, 40);
+  char* end = reply + kPrefix + (at - header);
+  *end++ = 0x30;
+  *end++ = 0;
+  for (at += 2; *at != 0x60; at = skipNumber(at + 1)) {
   }
-};
+  for (const char* next = skipNumber(at + 1); at < next;) *end++ = *at++;
+
+  const size_t headerSize = end - reply - kPrefix;
+  const size_t messageSize = static_cast<uint8_t>(request[6]);
+  char check = 0;
+  for (const char* byte = reply + kPrefix; byte < end; byte++) check ^= *byte;
+  memcpy(end, request + SizeOf(request) - messageSize, messageSize);
+  const size_t size = kPrefix + headerSize + messageSize;
+  const uint32_t total = htonl(size - 4 + dataSize);
+  memcpy(reply, &total, 4);
+  memcpy(reply + 4, request + 4, kPrefix - 4);
+  reply[5] = static_cast<char>(headerSize);
+  reply[9] = check;
+  return size;
+}
 
 // What has been read of a connection and not been answered.
 struct Input {
@@ -80,20 +94,19 @@ struct Input {
 
 void Answer(int socket, Input* in) {
   static char payload[kBulkSize];
-  size_t done = 0, sent = 0;
+  static std::vector<char> replies(512 << 10);
+  size_t done = 0, size = 0;
   while (in->used - done >= 4) {
-    Frame frame{&in->bytes[done]};
-    uint32_t size = frame.size();
-    if (size > in->used - done) break;
-    done += size;
-    bool bulk = frame.procedure() == kBulkProcedure;
-    frame.MakeReply(bulk ? kBulkSize : 0);
+    const char* request = &in->bytes[done];
+    if (SizeOf(request) > in->used - done) break;
+    done += SizeOf(request);
+    const bool bulk = request[kPrefix + 8] == kBulkProcedure;
+    size += WriteReply(request, bulk ? kBulkSize : 0, &replies[size]);
     if (!bulk) continue;
-    WriteAll(socket, &in->bytes[sent], done - sent);
+    WriteAll(socket, replies.data(), std::exchange(size, 0));
     WriteAll(socket, payload, sizeof payload);
-    sent = done;
   }
-  WriteAll(socket, &in->bytes[sent], done - sent);
+  WriteAll(socket, replies.data(), size);
   memmove(&in->bytes[0], &in->bytes[done], in->used - done);
   in->used -= done;
 }
@@ -112,7 +125,7 @@ void Serve(int listener) {
         int on = 1;
         setsockopt(peer, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         Watch(epoll, peer);
-        inputs.at(peer).bytes.resize(256 << 10);
+        inputs.at(peer).bytes.resize(512 << 10);
         continue;
       }
       Input& in = inputs.at(socket);
@@ -140,12 +153,12 @@ UniqueFd Connect() {
   return socket;
 }
 
-// A request as the engine sends it.
+// A request with no more than what its reply repeats, so that both have the same size.
 struct Request {
-  char bytes[42] =
-      "\0\0\0\x26\0\x1a\2\0\0\0\0"                 // sizes
-      "\x08\1\x15\5\0\0\0\x1d\1\0\x28\0"           // version, epoch, procedure
-      "\x20\1\x28\7\x30\1\x60\0\x40\0\x48\0\x50";  // sequence, call, request, ...
+  char bytes[33] =
+      "\0\0\0\x1d\0\x14\2\0\0\0\0"        // sizes
+      "\x08\1\x15\5\0\0\0\x1d\1\0\x28\0"  // version, epoch, procedure
+      "\x20\1\x28\7\x30\1\x60\0\x08";     // sequence, call, request, connection; message
 
   explicit Request(uint16_t procedure = 1) { bytes[19] = static_cast<char>(procedure); }
 };
@@ -184,7 +197,8 @@ uint64_t BareHandOff(const std::atomic<bool>& stop) {
   Watch(epoll.get(), socket.get());
   Watch(epoll.get(), posted.get());
   std::atomic<bool> over = false;
-  std::binary_semaphore done(0);
+  sem_t done;
+  sem_init(&done, 0, 0);
   std::jthread io([&] {
     Request request;
     char reply[sizeof request];
@@ -197,14 +211,14 @@ uint64_t BareHandOff(const std::atomic<bool>& stop) {
         WriteAll(socket.get(), request.bytes, sizeof request);
       } else {
         ReadAll(socket.get(), reply, sizeof reply);
-        done.release();
+        sem_post(&done);
       }
     }
   });
   uint64_t calls = 0;
   for (; !stop; calls++) {
     eventfd_write(posted.get(), 1);
-    done.acquire();
+    sem_wait(&done);
   }
   over = true;
   eventfd_write(posted.get(), 1);

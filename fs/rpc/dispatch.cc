@@ -77,12 +77,16 @@ class DispatchThreaded {
   }
 
   bool Dispatch(bool forever) {
-    for (;;) {
-      bool more = RunPass();
-      if (wake_) return more || !GoToSleep();
-      if (more) continue;
-      if (!forever) return false;
-      if (GoToSleep()) Sleep();
+    for (int left = kBatch;;) {
+      if (RunPass(&left)) {
+        if (wake_) return true;
+        left = kBatch;
+      } else if (!wake_ && !forever) {
+        return false;
+      } else if (GoToSleep()) {
+        if (wake_) return false;
+        Sleep();
+      }
     }
   }
 
@@ -98,11 +102,11 @@ class DispatchThreaded {
   }
 
  private:
-  // Returns whether there is more to run.
-  bool RunPass() {
+  // Runs up to so many callbacks. Returns whether there are more.
+  bool RunPass(int* left) {
     TakeInbox();
     TakeDueTimers();
-    for (int i = 0; i < kBatch && ready_.head; i++) {
+    for (; *left > 0 && ready_.head; --*left) {
       GlobalDispatchWA* wa = ready_.Pop();
       uint32_t ran = ran_.load(std::memory_order_relaxed);
       history_[ran % kHistory].store(wa->cb, std::memory_order_relaxed);

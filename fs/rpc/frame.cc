@@ -72,6 +72,12 @@ uint8_t ComputeXor(std::span<const uint8_t> bytes) {
     memcpy(&word, &bytes[i], 8);
     words ^= word;
   }
+  if (bytes.size() & 4) {
+    uint32_t word;
+    memcpy(&word, &bytes[i], 4);
+    words ^= word;
+    i += 4;
+  }
   for (; i < bytes.size(); i++) words ^= bytes[i];
   words ^= words >> 32;
   words ^= words >> 16;

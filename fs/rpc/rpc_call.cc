@@ -53,11 +53,12 @@ void RpcThr::SendRequest(RpcBinding* binding, uint16_t programId, uint16_t proce
                          google::protobuf::MessageLite* response, CallbackFunc done, void* arg,
                          const RpcCallOptions& options) {
   struct Call {
+    Call(CallbackFunc done, void* arg) : done(done), arg(arg) {}
     CallbackFunc done;
     void* arg;
-    RpcWorkArea wa = {};
+    RpcWorkArea wa;
   };
-  auto* call = new Call{.done = done, .arg = arg};
+  auto* call = new Call(done, arg);
   auto end = [](void* arg, int err) {
     auto* call = static_cast<Call*>(arg);
     auto [done, doneArg] = std::pair(call->done, call->arg);
