@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "fs/common/blocking_queue.h"
+#include "fs/common/security/security.h"
 #include "fs/common/thread.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_call.h"
@@ -80,6 +81,10 @@ int RpcThr::InitializeModule(const RpcStartOptions& options, int serverIdx) {
   int port = started->get_future().get();
   if (port <= 0) return port;
   numRpcThrServers_++;
+  if (serverIdx == 0) {
+    Security::SetRunOnRpcQueue(
+        [](const std::function<int()>& step) { return RunOnModule(0, step); });
+  }
   for (int i = 0; i < options.numThreads; i++) {
     auto dispatch = [serverIdx] { DispatchThread(serverIdx); };
     int err = StartThread(ThreadName(serverIdx, "RDisp", i).c_str(), dispatch);

@@ -14,8 +14,6 @@
 namespace kivo::fs {
 namespace {
 
-constexpr int MIN_WAITING_TIME_IN_SECS = 3;
-
 // What a node says in place of an answer.
 constexpr int kNotAllowed = EPERM;
 constexpr int kBecomingMaster = ESRCH;
@@ -75,7 +73,8 @@ class Retrieval {
     }
 
     if (err == 0 && status == kBecomingMaster) {
-      GlobalDispatch::AddTimed(MIN_WAITING_TIME_IN_SECS * 1000, &Ask, this, 0, &post_);
+      GlobalDispatch::AddTimed(ServerKeyRetriever::MIN_WAITING_TIME_IN_SECS * 1000, &Ask, this, 0,
+                               &post_);
     } else {
       ++current_;
       Ask();

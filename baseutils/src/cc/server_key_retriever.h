@@ -2,6 +2,7 @@
 // with the answers.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -18,6 +19,9 @@ enum ServerKeyType : int;
 // on the first RPC queue of the calling thread's instance.
 class ServerKeyRetriever {
  public:
+  // Before a node that is about to take the lead is asked again. Tests don't wait.
+  static inline std::atomic<int> MIN_WAITING_TIME_IN_SECS = 3;
+
   struct Request {
     std::vector<RpcBinding*> divas;
     std::string cluster;  // whose key or ticket it is

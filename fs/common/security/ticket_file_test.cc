@@ -4,8 +4,10 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <fstream>
+#include <thread>
 
 #include "fs/common/files.h"
 #include "fs/common/security/key_file.h"
@@ -64,6 +66,22 @@ TEST_F(TicketFileTest, ARunningProcessFollowsItsFile) {
 
   unlink(path_.c_str());
   EXPECT_EQ(UserOf("alpha"), 4);
+}
+
+TEST_F(TicketFileTest, ManyThreadsWhileTheFileIsRenewed) {
+  ASSERT_EQ(ReplaceFile(path_, Line("alpha", 1)), 0);
+  std::atomic<bool> done = false;
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+      threads.emplace_back([&] {
+        while (!done) EXPECT_GE(UserOf("alpha"), 1);
+      });
+    }
+    for (int uid = 2; uid <= 50; ++uid) EXPECT_EQ(ReplaceFile(path_, Line("alpha", uid)), 0);
+    done = true;
+  }
+  EXPECT_EQ(UserOf("alpha"), 50);
 }
 
 TEST_F(TicketFileTest, AFileThatSettledIsReadOnce) {
