@@ -26,12 +26,12 @@ int ReadFile(const std::string& path, std::string* content, struct stat* status)
   }
 }
 
-int ReplaceFile(const std::string& path, std::string_view content) {
+int ReplaceFile(const std::string& path, std::string_view content, mode_t mode) {
   std::string temporary = path + "." + std::to_string(getpid());
   unlink(temporary.c_str());  // left by an earlier process of this number
   UniqueFd fd(open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
   if (!fd) return errno;
-  int err = 0;
+  int err = fchmod(fd.get(), mode) == 0 ? 0 : errno;
   while (err == 0 && !content.empty()) {
     ssize_t put = write(fd.get(), content.data(), content.size());
     if (put >= 0) {

@@ -14,7 +14,9 @@ namespace kivo::fs {
                            struct stat* status = nullptr);
 
 // Puts a file in the place of another, which stays as it was unless the new one is complete. Only
-// the owner may read the new file, and no link leads it astray. Returns 0 or an errno value.
-[[nodiscard]] int ReplaceFile(const std::string& path, std::string_view content);
+// the owner may read the new file unless `mode` says otherwise, and no link leads it astray.
+// Returns 0 or an errno value.
+[[nodiscard]] int ReplaceFile(const std::string& path, std::string_view content,
+                              mode_t mode = 0600);
 
 }  // namespace kivo::fs

@@ -42,6 +42,8 @@ class RpcBinding {
   // binding; nothing connects yet. Null for a request without an address, or for a module that
   // does not run.
   static RpcBinding* GetBindingTo(const RpcBindingRequest& request);
+  static RpcBinding* GetBindingTo(std::span<const IpAddr> ips, uint16_t port,
+                                  const std::string& clusterName, uint32_t flags);
 
   // Starts a call on a dispatcher queue: done(arg, result) later runs on the calling thread's
   // queue. `wa` stays untouched until then. Results and options are those of rpc_call.h, whose

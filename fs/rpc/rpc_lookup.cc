@@ -73,6 +73,16 @@ RpcBinding* RpcBinding::GetBindingTo(const RpcBindingRequest& request) {
   return module ? module->GetBindingTo(request) : nullptr;
 }
 
+RpcBinding* RpcBinding::GetBindingTo(std::span<const IpAddr> ips, uint16_t port,
+                                     const std::string& clusterName, uint32_t flags) {
+  RpcBindingRequest request;
+  for (const IpAddr& ip : ips) ip.toIPAddress(request.add_ip());
+  request.set_port(port);
+  request.set_clustername(clusterName);
+  request.set_flags(flags);
+  return GetBindingTo(request);
+}
+
 RpcPeer* RpcBindingInstance::GetBindingTo(const RpcBindingRequest& request) {
   Wanted wanted;
   bool isLocalIp = false;

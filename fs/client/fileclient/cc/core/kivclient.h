@@ -32,6 +32,10 @@ struct DivaIpPortInfo;
 struct KivClientInitParams;
 struct RpcTry;
 
+namespace clustermetrics {
+enum CommandId : int;
+}
+
 class CidCache;  // location/
 class InodeTab;  // inode/
 class Fidmap;
@@ -218,6 +222,10 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
                      const char* ctx);
 
   // ==== Containers and the location service (location/, diva/)
+
+  // Has a node of the cluster carry out an administrative command. Returns 0 when one has accepted
+  // it, else -1 or the error of naming the caller.
+  [[nodiscard]] int executeCommand(clustermetrics::CommandId command, const std::string& args);
 
   // ==== Inodes and the write-back (inode/)
 

@@ -1,6 +1,10 @@
 // How one kind of request to the location service (DIVA) is tried again: see CidCache::CallDiva.
 //
 //   constexpr DivaPolicy kLookup{.procedure = 4, .name = "ContainerLookup"};
+//
+// Whatever the kind, a request goes to another DIVA when one fails, is not ready yet, or says that
+// only the master can answer. On a hard mount that has no end; on a soft mount it ends when no
+// usable DIVA is left.
 #pragma once
 
 #include <cstdint>
@@ -8,10 +12,29 @@
 namespace kivo::fs {
 
 struct DivaPolicy {
-  uint16_t procedure;        // of the DIVA program
+  uint16_t procedure;
   const char* name;          // for log lines
+  uint16_t program = 2345;   // the DIVA program, or another that runs on the DIVA nodes
   bool needsMaster = false;  // from the first try on; else any DIVA may answer, until one says no
   bool quiet = false;  // the caller can do without an answer: failures are no errors in the log
+  bool mayBeUnknown = false;  // older DIVAs lack the procedure: their ENOSYS is an answer
+  bool callerJudges = false;  // an answer is no failure, whatever its status: the result is 0
+
+  // ---- More answers that are worth another try
+
+  bool retryLater = false;  // kErrServerRetry: another DIVA may know
+  bool retryAgain = false;  // EAGAIN and ENOENT: the same DIVA will know soon
+
+  // ---- How long it waits between two tries
+
+  bool hurries = false;          // not at all on a soft mount, and only a second for the master
+  uint8_t maxNotReadySecs = 90;  // at most, for a master that is not ready yet
+
+  // ---- What else ends the tries, on a soft mount only
+
+  bool triesOnce = false;       // any failure
+  uint8_t maxNotReady = 0;      // so many answers of DIVAs that are not ready yet; 0: no number
+  bool endsWithEagain = false;  // when no usable DIVA is left; else with the last error
 };
 
 }  // namespace kivo::fs

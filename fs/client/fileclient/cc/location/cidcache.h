@@ -36,10 +36,10 @@ struct currentUserInfo;
 namespace diva {
 class ContainerInfo;
 class ContainerLookupResponse;
-class ContainerRootLookupResponse;
 }  // namespace diva
 
 class ContainerTable;
+class DivaAccess;
 class ServerTable;
 class SnapshotMap;
 class VolumeNames;
@@ -159,6 +159,9 @@ class CidCache {
     return CallDiva(policy, request, response, &StatusOf<Response>);
   }
 
+  // More that a DIVA can tell.
+  DivaAccess& divas() { return *divas_; }
+
   // A user as the cluster knows him: his ids, his name and, when this process may act for him, the
   // leave to do so.
   [[nodiscard]] int GetUserInfoFromDIVA(const char* username, currentUserInfo* user);
@@ -168,17 +171,8 @@ class CidCache {
                                          uint32_t* gid);
 
  private:
-  // ---- What diva/ does for location/
-
-  // Takes the cluster's DIVAs over from the clusters file.
-  void InitDivas(const DivaIpPortInfo& divas);
-  int numDivaBindings() const;
-  // Looks for more of them in the clusters file. True when one was found.
-  bool rereadDivaInfo();
-  // Takes over those that a DIVA listed, for a client of this network class (KivClient::class_).
-  void ProcessDIVAIPs(const diva::ContainerRootLookupResponse& response, int clientClass);
-
   KivClient& client_;
+  const std::unique_ptr<DivaAccess> divas_;
   const std::unique_ptr<ServerTable> servers_;
   const std::unique_ptr<ContainerTable> containers_;
   const std::unique_ptr<SnapshotMap> snapshots_;

@@ -1,0 +1,98 @@
+#include "fs/client/fileclient/cc/diva/diva_access.h"
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/common/trace.h"
+#include "fs/proto/clientdebug.pb.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace kivo::fs {
+
+int DivaAccess::SendReqToDIVA(uint16_t program, uint16_t procedure,
+                              const google::protobuf::MessageLite& request,
+                              google::protobuf::MessageLite* response, bool needsMaster,
+                              RpcBinding** diva) {
+  *diva = GetDivaBinding(needsMaster);
+  response->Clear();
+  if (!*diva) return EPIPE;
+  KTRACE(Cidcache, Debug, "Sending RPC to DIVA: %s", (*diva)->GetPeerSockAddr().c_str());
+  const uint64_t start = NowMillis();
+  const int err = RpcThr::SendRequest(*diva, program, procedure, &request, response);
+  KTRACE(ProfileRpc, Debug,
+         "Profile: DivaRpcDone: server %s took %ld msec for ProgId: %u ProcId: %u error %d ",
+         (*diva)->GetPeerSockAddr().c_str(), static_cast<long>(NowMillis() - start), program,
+         procedure, err);
+  return err;
+}
+
+RpcBinding* DivaAccess::GetDivaBinding(bool needsMaster) {
+  {
+    std::lock_guard lock(divaMtx_);
+    RpcBinding* diva = table_.Current(needsMaster);
+    const bool isFileChecked = divaConfLastCheckedTime_ + divaRereadPeriodInSec >= NowSecs();
+    if (client_.isKvStoreClient || (diva && isFileChecked)) return diva;
+  }
+  rereadDivaInfo(Reread::kIfChanged);
+  std::lock_guard lock(divaMtx_);
+  return table_.Current(needsMaster);
+}
+
+bool DivaAccess::MoveToNextDiva(const RpcBinding* diva, int* numTries, bool moveMaster,
+                                bool invalidate) {
+  if (client_.isKvStoreClient) return true;
+  {
+    std::lock_guard lock(divaMtx_);
+    const bool found = table_.MoveOn(diva, moveMaster, invalidate, NowMillis());
+    if (++*numTries <= 2 * table_.size() && found) return false;
+  }
+  KTRACE(Cidcache, Debug, "No valid diva binding is found");
+  if (rereadDivaInfo(Reread::kIfChangedOrOld)) {
+    *numTries = std::min(*numTries, numDivaBindings());
+    return false;
+  }
+  if (client_.closing) return true;
+  KTRACE(Cidcache, Err, "MoveToNextDiva: No valid DIVA entries, sleep 5 seconds");
+  UpdateDivaInfo();
+  SleepFor(std::chrono::seconds(5));
+  return true;
+}
+
+int DivaAccess::numDivaBindings() const {
+  std::lock_guard lock(divaMtx_);
+  return table_.size();
+}
+
+void DivaAccess::FillDivaInfo(int index, GetDivaInfoResponse* response) const {
+  std::unique_lock lock(divaMtx_);
+  const DivaTable table = table_;
+  lock.unlock();
+
+  const auto describe = [&, now = NowMillis()](int i, DivaEntryInfo* info) {
+    const DivaTable::Entry& entry = table.entries()[i];
+    info->set_index(i);
+    info->set_invalidtime(entry.divaInvalidTime);
+    if (!entry.IsInvalid(now)) info->set_valid(1);
+    IpAddr ip;
+    uint16_t port = entry.binding->port();
+    entry.binding->GetPeer(&ip, &port);
+    ip.toIpAddrMsg(info->mutable_hostipaddr());
+    info->set_port(port);
+  };
+  response->set_status(0);
+  if (index < 0 || (index > 0 && index >= table.size())) {
+    response->set_status(ENOENT);
+  } else if (index > 0) {
+    describe(index, response->add_divainfo());
+  } else {
+    if (table.masterDivaIdx() >= 0) {
+      describe(table.masterDivaIdx(), response->mutable_masterdivainfo());
+    }
+    if (table.curDiva() > 0) describe(table.curDiva(), response->mutable_curdivainfo());
+    for (int i = 0; i < table.size(); ++i) describe(i, response->add_divainfo());
+  }
+}
+
+}  // namespace kivo::fs

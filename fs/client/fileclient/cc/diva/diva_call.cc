@@ -1,0 +1,161 @@
+// The loop in which DIVAs are asked.
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/core/client_init_params.h"
+#include "fs/client/fileclient/cc/core/rpc_reply.h"
+#include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace kivo::fs {
+namespace {
+
+enum class Answer {
+  kFinal,
+  kNone,       // the DIVA could not be asked
+  kNotMaster,  // only the master can answer
+  kNotReady,   // the DIVA is starting
+  kLater,      // another DIVA may be able to answer
+  kAgain,      // the same will be able soon
+};
+
+Answer Judge(const DivaPolicy& policy, int err, int status) {
+  if (KivoTicketErr(err) || (err == ENOSYS && policy.mayBeUnknown)) return Answer::kFinal;
+  if (err != 0) return Answer::kNone;
+  switch (status) {
+    case EROFS:
+      return Answer::kNotMaster;
+    case ESRCH:
+      return Answer::kNotReady;
+    case kErrServerRetry:
+      return policy.retryLater ? Answer::kLater : Answer::kFinal;
+    case EAGAIN:
+    case ENOENT:
+      return policy.retryAgain ? Answer::kAgain : Answer::kFinal;
+  }
+  return Answer::kFinal;
+}
+
+void Log(const DivaPolicy& policy, const RpcBinding* diva, int err, int status) {
+  const bool isFailure =
+      err != 0 ? !(err == ENOSYS && policy.mayBeUnknown) : status != 0 && !policy.callerJudges;
+  const TraceLevel level = isFailure && !policy.quiet ? TraceLevel::Err : TraceLevel::Debug;
+  if (!trace::Enabled(Module::Cidcache, level)) return;
+  const std::string peer = diva ? diva->GetPeerSockAddr() : "";
+  if (KivoTicketErr(err)) {
+    trace::Write(Module::Cidcache, level, __FILE__, __LINE__,
+                 "%s failed since there is %s to reach DIVA. Use kivologin to obtain a ticket and "
+                 "retry",
+                 policy.name, KivoTicketErrStr(err));
+  } else if (err != 0) {
+    trace::Write(Module::Cidcache, level, __FILE__, __LINE__,
+                 "%s to DIVA %s failed with RPC error %s(%d)", policy.name, peer.c_str(),
+                 STRERROR(err), err);
+  } else {
+    trace::Write(Module::Cidcache, level, __FILE__, __LINE__, "%s to DIVA %s returned %s(%d)",
+                 policy.name, peer.c_str(), STRERROR(status), status);
+  }
+}
+
+}  // namespace
+
+int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLite& request,
+                     google::protobuf::MessageLite* response, GetStatusFn getStatus) {
+  bool needsMaster = policy.needsMaster;
+  bool allDivasChecked = false;
+  int numTries = 0;
+  int numNotReady = 0;
+  while (true) {
+    RpcBinding* diva;
+    const int err =
+        SendReqToDIVA(policy.program, policy.procedure, request, response, needsMaster, &diva);
+    const int status = err == 0 ? getStatus(response) : 0;
+    Log(policy, diva, err, status);
+
+    int seconds = 0;
+    switch (Judge(policy, err, status)) {
+      case Answer::kFinal:
+        return err != 0 || policy.callerJudges ? err : status;
+      case Answer::kNone:
+        allDivasChecked = MoveToNextDiva(diva, &numTries, needsMaster);
+        if (client_.hardMount || !policy.hurries) {
+          seconds = DivaFastBackoffSecs(allDivasChecked, numTries, client_.hardMount);
+        }
+        break;
+      case Answer::kNotMaster:
+        needsMaster = true;
+        allDivasChecked = MoveToNextDiva(diva, &numTries, needsMaster, /*invalidate=*/false);
+        break;
+      case Answer::kNotReady:
+        if (ClientSettings().hardMount) client_.hardMount = true;
+        ++numNotReady;
+        if (!needsMaster) {
+          allDivasChecked = MoveToNextDiva(diva, &numTries, needsMaster);
+          break;
+        }
+        numTries = std::min<int>(numTries + 1, policy.maxNotReadySecs);
+        seconds =
+            DivaFastBackoffSecs(allDivasChecked || !policy.hurries, numTries, client_.hardMount);
+        break;
+      case Answer::kLater:
+        allDivasChecked = MoveToNextDiva(diva, &numTries, needsMaster);
+        break;
+      case Answer::kAgain:
+        seconds = DivaBackoffSecs(++numTries, client_.hardMount);
+        break;
+    }
+
+    const int last = err != 0 ? err : status;
+    if (client_.closing) return last;
+    if (!client_.hardMount) {
+      if (allDivasChecked) return policy.endsWithEagain && last != EROFS ? EAGAIN : last;
+      if (policy.maxNotReady != 0 && numNotReady >= policy.maxNotReady) return last;
+    }
+    if (seconds > 0) {
+      KTRACE(Cidcache, Info, "Backoff in function %s at %d numTries %d hardMount %d", policy.name,
+             __LINE__, numTries, client_.hardMount.load());
+      SleepFor(std::chrono::seconds(seconds));
+    }
+    if (policy.triesOnce && !client_.hardMount) return last;
+  }
+}
+
+int DivaAccess::SendReqToDIVAWithErrorHandling(uint16_t program, uint16_t procedure,
+                                               const google::protobuf::MessageLite& request,
+                                               google::protobuf::MessageLite* response,
+                                               bool needsMaster, GetStatusFn getStatus) {
+  const DivaPolicy policy{.procedure = procedure,
+                          .name = "DIVA request",
+                          .program = program,
+                          .needsMaster = needsMaster,
+                          .callerJudges = true,
+                          .retryAgain = true,
+                          .maxNotReady = 4,
+                          .endsWithEagain = true};
+  return Call(policy, request, response, getStatus);
+}
+
+int DivaAccess::MakeDIVARpcCall(uint16_t procedure, const google::protobuf::MessageLite& request,
+                                google::protobuf::MessageLite* response, GetStatusFn getStatus) {
+  constexpr uint16_t kForMaster[] = {
+      diva::ContainerAssignProc,    diva::ContainerOnFileServerFailProc,
+      diva::VolumeLookupProc,       diva::SnapshotRemoveProc,
+      diva::FileServerRegisterProc, diva::FileServerHeartbeatProc,
+      diva::ClusterInfoProc,        diva::DIVAConfigProc,
+      diva::ClusterGroupListProc,
+  };
+  const DivaPolicy policy{
+      .procedure = procedure,
+      .name = "DIVA request",
+      .needsMaster = std::ranges::find(kForMaster, procedure) != std::end(kForMaster),
+      .mayBeUnknown = true,
+      .maxNotReadySecs = 9,
+      .triesOnce = true};
+  return Call(policy, request, response, getStatus);
+}
+
+}  // namespace kivo::fs

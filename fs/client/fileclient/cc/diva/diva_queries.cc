@@ -1,0 +1,215 @@
+// What is asked of DIVAs about the cluster, its volumes and its users.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/thread_identity.h"
+#include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/proto/security.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr DivaPolicy kVolumeLookup{.procedure = diva::VolumeLookupProc,
+                                   .name = "VolumeLookupRequest",
+                                   .needsMaster = true,
+                                   .callerJudges = true,
+                                   .maxNotReadySecs = 9};
+
+void SetSizes(uint64_t capacityMb, uint64_t usedMb, uint64_t* capacity, uint64_t* used) {
+  constexpr int kMbBits = 20;
+  if (capacity) *capacity = capacityMb << kMbBits;
+  if (used) *used = (capacity ? std::min(usedMb, capacityMb) : usedMb) << kMbBits;
+}
+
+int Unresolved(int err) {
+  if (err == EOPNOTSUPP) {
+    KTRACE(Cidcache, Err, "Client asked to resolve users at DIVA, but config is disabled");
+  }
+  return err;
+}
+
+}  // namespace
+
+IPType DivaAccess::getIPType() const { return static_cast<IPType>(client_.addressClass.load()); }
+
+// ---- The cluster
+
+int DivaAccess::getClusterInfo(diva::ClusterInfoResponse* response, bool diskUsageOnly) {
+  constexpr DivaPolicy kPolicy{.procedure = diva::ClusterInfoProc,
+                               .name = "ClusterInfoRequest",
+                               .needsMaster = true,
+                               .maxNotReadySecs = 9};
+  diva::ClusterInfoRequest request;
+  request.set_diskusageonly(diskUsageOnly);
+  request.set_iptype(getIPType());
+  if (int err = client_.addCredentials(request.mutable_creds())) return err;
+  return Call(kPolicy, request, response);
+}
+
+int DivaAccess::getDiskStatus(uint64_t* capacity, uint64_t* used) {
+  diva::ClusterInfoResponse cluster;
+  if (int err = getClusterInfo(&cluster, /*diskUsageOnly=*/true)) return err;
+  SetSizes(cluster.clustercapacitysizemb(), cluster.clusteroccupiedsizemb(), capacity, used);
+  return 0;
+}
+
+std::string DivaAccess::getZkConnectString() {
+  constexpr DivaPolicy kPolicy{.procedure = diva::GetZkConnectStringProc,
+                               .name = "GetZkConnectStringRequest",
+                               .mayBeUnknown = true,
+                               .maxNotReadySecs = 9};
+  diva::GetZkConnectStringRequest request;
+  request.set_iptype(getIPType());
+  diva::GetZkConnectStringResponse response;
+  if (client_.addCredentials(request.mutable_creds()) == 0 &&
+      Call(kPolicy, request, &response) == 0 && response.has_zkconnectstring()) {
+    return response.zkconnectstring();
+  }
+  // Older DIVAs tell it with the rest.
+  for (const bool diskUsageOnly : {true, false}) {
+    diva::ClusterInfoResponse cluster;
+    if (getClusterInfo(&cluster, diskUsageOnly) == 0 && cluster.has_zkconnectstring()) {
+      return cluster.zkconnectstring();
+    }
+  }
+  return {};
+}
+
+// ---- Volumes
+
+int DivaAccess::LookUpVolume(uint32_t cid, diva::VolumeLookupResponse* response) {
+  diva::VolumeLookupRequest request;
+  request.set_rootcid(cid);
+  request.set_needclusterinfo(true);
+  if (int err = client_.addCredentials(request.mutable_creds())) return err;
+  const int err = Call(kVolumeLookup, request, response);
+  return err != 0 ? err : response->status();
+}
+
+int DivaAccess::IsMirror(uint32_t cid, bool* isMirror) {
+  if (cid == 0) return 0;
+  diva::VolumeLookupResponse response;
+  if (int err = LookUpVolume(cid, &response)) return err;
+  *isMirror = response.volinfo().volproperties().ismirrorvol();
+  return 0;
+}
+
+int DivaAccess::GetDiskStatusForFid(const Fid& fid, uint64_t* capacity, uint64_t* used) {
+  diva::VolumeLookupResponse response;
+  const int err = LookUpVolume(fid.cid, &response);
+  if (err == ENOENT) return getDiskStatus(capacity, used);
+  if (err != 0) return err;
+  if (response.volinfo().volproperties().volumequotasizemb() != 0) {
+    const diva::VolumeQuotaInfo& quota = response.volinfo().volquota();
+    SetSizes(quota.volumequotasizemb(), quota.volumeusedsizemb(), capacity, used);
+  } else {
+    SetSizes(response.clustercapacitysizemb(), response.clusteroccupiedsizemb(), capacity, used);
+  }
+  return 0;
+}
+
+int DivaAccess::GetVolumeProperties(uint32_t volId,
+                                    diva::VolumePropertiesLookupResponse* response) {
+  constexpr DivaPolicy kPolicy{.procedure = diva::VolumePropertiesLookupProc,
+                               .name = "VolumePropertiesLookupRequest",
+                               .hurries = true,
+                               .maxNotReadySecs = 9};
+  diva::VolumePropertiesLookupRequest request;
+  request.set_volumeid(volId);
+  if (int err = client_.addCredentials(request.mutable_creds())) return err;
+  return Call(kPolicy, request, response);
+}
+
+int DivaAccess::GetVolumeProp(uint32_t volId, Fid* mntPnt, std::string* volumeName,
+                              bool* isClusterRoot) {
+  diva::VolumePropertiesLookupResponse response;
+  if (GetVolumeProperties(volId, &response) != 0) {
+    KTRACE(Cidcache, Err, "GetVolumeMountPoint: volume %u is not mounted", volId);
+    return -2;
+  }
+  const diva::VolumeProperties& volume = response.volproperties();
+  *mntPnt = Fid(volume.mountdirfid());
+  *volumeName = volume.volumename();
+  *isClusterRoot = *volumeName == KivoClusterDefaults::default_instance().clusterrootname();
+  return 0;
+}
+
+int DivaAccess::ListVolumeContainers(uint32_t nameCid, uint32_t startCid,
+                                     diva::VolumeContainersMapResponse* response) {
+  constexpr DivaPolicy kPolicy{
+      .procedure = diva::VolumeContainersMapProc, .name = "VolumeContainersMap", .triesOnce = true};
+  diva::VolumeContainersMapRequest request;
+  request.set_namecontainer(nameCid);
+  request.set_startcontainerid(startCid);
+  request.set_iptype(getIPType());
+  if (int err = client_.addCredentials(request.mutable_creds())) return err;
+  return Call(kPolicy, request, response);
+}
+
+int DivaAccess::DeleteSnapshot(uint32_t snapshotId, const CredentialsMsg& userCreds) {
+  constexpr DivaPolicy kPolicy{.procedure = diva::SnapshotRemoveProc,
+                               .name = "SnapshotRemove",
+                               .needsMaster = true,
+                               .retryLater = true,
+                               .maxNotReadySecs = 9};
+  diva::SnapshotRemoveRequest request;
+  request.set_snapshotid(snapshotId);
+  *request.mutable_creds() = userCreds;
+  diva::SnapshotRemoveResponse response;
+  return Call(kPolicy, request, &response);
+}
+
+// ---- Users
+
+int DivaAccess::GetUserInfoFromDIVA(const char* username, uint32_t uid, currentUserInfo* user) {
+  constexpr DivaPolicy kPolicy{.procedure = diva::ResolveUserProc,
+                               .name = "ResolveUser",
+                               .retryLater = true,
+                               .maxNotReadySecs = 9};
+  diva::ResolveUserRequest request;
+  if (username) {
+    request.set_username(username);
+  } else {
+    request.set_uid(uid);
+  }
+  diva::ResolveUserResponse response;
+  if (int err = Call(kPolicy, request, &response)) return Unresolved(err);
+
+  const CredentialsMsg& creds = response.creds();
+  if (!creds.has_uid() || creds.gids().empty()) return ENOENT;
+  user->userID = creds.uid();
+  user->groups.assign(creds.gids().begin(), creds.gids().end());
+  user->userName = creds.username();
+  if (creds.has_encryptedimpersonationmsg()) {
+    user->encryptedImpersonationMsg = creds.encryptedimpersonationmsg();
+  }
+  return 0;
+}
+
+int DivaAccess::GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
+                                     uint32_t* gid) {
+  diva::ResolveCredsRequest request;
+  request.mutable_creds()->set_uid(getuid());
+  if (username) request.set_username(username);
+  if (groupname) request.set_groupname(groupname);
+  diva::ResolveCredsResponse response;
+  // Nobody of that name: that won't change soon.
+  const auto getStatus = [](google::protobuf::MessageLite* reply) {
+    const int status = StatusOf<diva::ResolveCredsResponse>(reply);
+    return status == ENOENT ? 0 : status;
+  };
+  int err = SendReqToDIVAWithErrorHandling(DivaProgramId, diva::ResolveCredsProc, request,
+                                           &response, /*needsMaster=*/false, getStatus);
+  if (err == 0) err = response.status();
+  if (err != 0) return Unresolved(err);
+  if (username) *uid = response.uid();
+  if (groupname) *gid = response.gid();
+  return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,313 @@
+// How the table of DIVAs stays up to date: from the clusters file, and from the DIVAs themselves.
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/core/client_init_params.h"
+#include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/common/clustertable.h"
+#include "fs/common/diva_ip_port_info.h"
+#include "fs/common/errors.h"
+#include "fs/common/export.h"
+#include "fs/common/install_paths.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/rpc/rpc_binding.h"
+
+KIVO_EXPORT std::atomic<bool> isHostStats_ = false;
+KIVO_EXPORT std::atomic<bool> diva_flag = false;
+
+namespace kivo::fs {
+
+std::atomic<const char*> g_clusterConfFile = nullptr;
+
+namespace {
+
+std::string ClustersFile() {
+  const char* ofHost = g_clusterConfFile;
+  return ofHost ? ofHost : GetClusterConfFile();
+}
+
+int64_t getDivaConfFileMtime() {
+  struct stat status;
+  return stat(ClustersFile().c_str(), &status) == 0 ? status.st_mtime : -1;
+}
+
+diva::ContainerRootLookupRequest DivaListRequest(const std::string& clusterName) {
+  diva::ContainerRootLookupRequest request;
+  request.set_srcclustername(clusterName);
+  request.set_wantdivaips(true);
+  request.add_supportedfeatures(KivoClusterDefaults::default_instance().featureset62());
+  request.set_ipv6support(true);
+  return request;
+}
+
+std::vector<IpAddr> AddressesOf(const IPPort& diva) {
+  constexpr size_t kMaxIps = 32;
+  std::vector<IpAddr> ips;
+  const auto add = [&ips](const auto& address) {
+    IpAddr ip;
+    ip.CopyFrom(address);
+    if (ip.has_address() && ips.size() < kMaxIps) ips.push_back(ip);
+  };
+  for (const uint32_t host : diva.hosts()) add(host);
+  for (const IpAddrMsg& host : diva.hostipaddrs()) add(host);
+  return ips;
+}
+
+// The DIVAs of a reply, as clients of that class reach them, the reachable ones first. Each port
+// has an entry, next to those of the same DIVA.
+std::vector<ListedDiva> ListDivas(const diva::ContainerRootLookupResponse& response,
+                                  int clientClass) {
+  std::vector<ListedDiva> reachable;
+  std::vector<ListedDiva> unreachable;
+  uint32_t divaIndex = 0;
+  // The last ones are the unreachable ones.
+  const auto list = [&](const auto& divas, int numUnreachable, bool onAllPorts) {
+    for (int i = 0; i < divas.size(); ++i) {
+      const bool isValid = i < divas.size() - numUnreachable;
+      ListedDiva diva{AddressesOf(divas[i]), 0, divaIndex++, isValid};
+      const auto add = [&, &to = isValid ? reachable : unreachable](int port) {
+        if (diva.ips.empty() || port <= 0 || port > UINT16_MAX) return;
+        if (to.size() > DivaTable::DivaTabSz) return;
+        diva.port = port;
+        to.push_back(diva);
+      };
+      if (onAllPorts) std::ranges::for_each(divas[i].additionalports(), add);
+      add(divas[i].port());
+    }
+  };
+  if (clientClass & 1) list(response.ipports(), response.unreachableipports_size(), true);
+  if (clientClass & 2) {
+    list(response.externalipports(), response.unreachableextipports_size(), false);
+  }
+
+  reachable.insert(reachable.end(), unreachable.begin(), unreachable.end());
+  if (reachable.size() > DivaTable::DivaTabSz) {
+    KTRACE(Cidcache, Warn, "DIVA lists more DIVAs than there is room for, keeping %d",
+           DivaTable::DivaTabSz);
+    reachable.resize(DivaTable::DivaTabSz);
+  }
+  return reachable;
+}
+
+std::span<const IpAddr> AllAddresses(const DivaIpPortInfo& info) {
+  if (info.numDivas == 0) return {};
+  const int last = info.numDivas - 1;
+  return {info.divaIps, info.divaIpsIdx[last] + info.numIpsPerDiva[last]};
+}
+
+// In the order of their addresses, and on which port they are, nobody is interested.
+bool SameDivas(const DivaIpPortInfo& a, const DivaIpPortInfo& b) {
+  const auto ofA = AllAddresses(a);
+  const auto ofB = AllAddresses(b);
+  return a.numAdditionalIpPorts == b.numAdditionalIpPorts &&
+         std::is_permutation(ofA.begin(), ofA.end(), ofB.begin(), ofB.end(),
+                             [](const IpAddr& x, const IpAddr& y) { return x.Equals(y); });
+}
+
+}  // namespace
+
+DivaAccess::DivaAccess(Client client)
+    : client_(std::move(client)),
+      hoststats_(client_.clusterName, client_.addCredentials, client_.hoststatsPort),
+      divaConfFileLastMtime_(getDivaConfFileMtime()),
+      divaConfLastCheckedTime_(NowSecs()),
+      divaConfLastReReadTime_(divaConfLastCheckedTime_) {}
+
+RpcBinding* DivaAccess::BindingTo(std::span<const IpAddr> ips, uint16_t port) const {
+  constexpr uint32_t kFlags = 0x2b;
+  return RpcBinding::GetBindingTo(ips, port, client_.clusterName, kFlags);
+}
+
+void DivaAccess::InitDivaBindings(const DivaIpPortInfo& info) {
+  DivaIpPortInfo unreachable;
+  StateFile().Read(client_.clusterName, &unreachable);
+  const auto bindingTo = [this](const DivaIpPortInfo& divas, int i, int port) {
+    const std::span ips(divas.divaIpsIdx[i], divas.numIpsPerDiva[i]);
+    return BindingTo(ips, divas.divaPort[i] + port);
+  };
+
+  const int numDivas = std::min(info.numDivas, info.kMaxDivas);
+  // All DIVAs have room, if not all their ports.
+  const int numPorts =
+      std::min(unreachable.numAdditionalIpPorts + 1, DivaTable::DivaTabSz / std::max(numDivas, 1));
+  for (int i = 0; i < numDivas; ++i) {
+    if (info.numIpsPerDiva[i] <= 0) continue;
+    std::vector<RpcBinding*> bindings;
+    for (int port = 0; port < numPorts; ++port) {
+      if (RpcBinding* binding = bindingTo(info, i, port)) bindings.push_back(binding);
+    }
+    table_.AddDiva(bindings);
+  }
+  if (ClientSettings().shuffleDivaBindings) table_.Shuffle();
+
+  // With as many addresses as there are entries, no DIVA is better than the others.
+  const size_t numIps = AllAddresses(unreachable).size();
+  if (numIps == 0 || numIps == table_.entries().size()) return;
+  std::vector<RpcBinding*> last;
+  for (int i = 0; i < unreachable.numDivas; ++i) last.push_back(bindingTo(unreachable, i, 0));
+  table_.PutLast(last);
+  diva_flag = true;
+}
+
+// ---- From the clusters file
+
+bool DivaAccess::rereadDivaInfo(Reread when) {
+  const int64_t modified = getDivaConfFileMtime();
+  const uint32_t now = NowSecs();
+  {
+    std::lock_guard lock(divaMtx_);
+    divaConfLastCheckedTime_ = now;
+    const bool isDue =
+        when == Reread::kNow || modified != divaConfFileLastMtime_ ||
+        (when == Reread::kIfChangedOrOld && divaConfLastReReadTime_ + divaRereadPeriodInSec < now);
+    if (!isDue || rereadingDivaInfo_) return false;
+    rereadingDivaInfo_ = true;
+    divaConfFileLastMtime_ = modified;
+  }
+  const bool adopted = AdoptNewDivas();
+  std::lock_guard lock(divaMtx_);
+  rereadingDivaInfo_ = false;
+  divaConfLastReReadTime_ = now;
+  return adopted;
+}
+
+bool DivaAccess::AdoptNewDivas() {
+  KTRACE(Cidcache, Debug, "Rereading DIVA conf file");
+  ClusterConfParser clusters(ClustersFile().c_str(), ClusterConfParser::Options::kSkip);
+  const ClusterConfEntry* cluster = clusters.GetNextEntry();
+  while (cluster && cluster->GetClusterName() != client_.clusterName) {
+    cluster = clusters.GetNextEntry();
+  }
+  if (!cluster) {
+    KTRACE(Cidcache, Err, "DIVA conf file doesn't have entry for the cluster %s",
+           client_.clusterName.c_str());
+    return false;
+  }
+
+  const diva::ContainerRootLookupRequest request = DivaListRequest(client_.clusterName);
+  bool adopted = false;
+  for (const DIVAHost& host : cluster->GetDIVAHosts()) {
+    RpcBinding* binding = BindingTo(host.GetIPs(), host.GetPort());
+    {
+      std::lock_guard lock(divaMtx_);
+      if (table_.entries().size() == DivaTable::DivaTabSz) break;
+      if (table_.Contains(binding)) continue;
+    }
+    if (client_.closing) break;
+
+    diva::ContainerRootLookupResponse response;
+    const int err = RpcThr::SendRequest(binding, DivaProgramId, diva::ContainerRootLookupProc,
+                                        &request, &response);
+    if (err != 0) {
+      KTRACE(Cidcache, Err, "Failed to reach new DIVA %s, error %s(%d)",
+             binding->GetPeerSockAddr().c_str(), STRERROR(err), err);
+      continue;
+    }
+    {
+      std::lock_guard lock(divaMtx_);
+      adopted |= table_.AddDiva({&binding, 1});
+    }
+    if (response.status() == 0 && !response.ipports().empty()) {
+      (void)ProcessDIVAIPs(response, client_.addressClass);  // the table is good in any case
+      break;
+    }
+  }
+  KTRACE(Cidcache, Debug,
+         adopted ? "Updated DIVAs info for the cluster %s"
+                 : "No new DIVAs found for the cluster %s, not updating DIVAs info",
+         client_.clusterName.c_str());
+  return adopted;
+}
+
+// ---- From the DIVAs
+
+void DivaAccess::UpdateDivaInfo() {
+  std::unique_lock lock(divaMtx_);
+  const std::thread::id self = std::this_thread::get_id();
+  if (divaInfoUpdateThrId_ == self) return;  // the request for the list itself found no DIVA
+  if (divaInfoUpdateThrId_ != std::thread::id()) {
+    divaInfoUpdateCond_.wait(lock, [this, update = numUpdates_] { return numUpdates_ != update; });
+    return;
+  }
+  constexpr uint64_t kFreshMillis = 30'000;
+  if (NowMillis() - divaInfoUpdatedTime_ <= kFreshMillis) return;
+  divaInfoUpdateThrId_ = self;
+  lock.unlock();
+  const int err = UpdateDivaInfoFile();
+  lock.lock();
+  divaInfoUpdateThrId_ = {};
+  divaInfoUpdatedTime_ = err == 0 ? NowMillis() : 0;
+  ++numUpdates_;
+  divaInfoUpdateCond_.notify_all();
+}
+
+int DivaAccess::UpdateDivaInfoFile() {
+  diva::ContainerRootLookupRequest request = DivaListRequest(client_.clusterName);
+  request.set_rootpath(KivoClusterDefaults::default_instance().clusterrootname());
+  // The list is for everybody, also for a user whom nobody knows.
+  if (client_.addCredentials(request.mutable_creds()) != 0) request.clear_creds();
+
+  constexpr DivaPolicy kPolicy{.procedure = diva::ContainerRootLookupProc,
+                               .name = "ContainerRootLookup",
+                               .maxNotReady = 4,
+                               .endsWithEagain = true};
+  diva::ContainerRootLookupResponse response;
+  if (int err = Call(kPolicy, request, &response)) return err;
+  return ProcessDIVAIPs(response, GetClientClass(response));
+}
+
+int DivaAccess::GetClientClass(const diva::ContainerRootLookupResponse& response) const {
+  const auto isConfigured = [this, clusters = ccp.load()](const IPPort& diva) {
+    const std::vector<IpAddr> ips = AddressesOf(diva);
+    return clusters && std::ranges::any_of(ips, [&](const IpAddr& ip) {
+             return clusters->ClusterContainsIP(client_.clusterName.c_str(), ip, diva.port());
+           });
+  };
+  const int clientClass = (std::ranges::any_of(response.ipports(), isConfigured) ? 1 : 0) |
+                          (std::ranges::any_of(response.externalipports(), isConfigured) ? 2 : 0);
+  return clientClass != 0 ? clientClass : 1;
+}
+
+int DivaAccess::ProcessDIVAIPs(const diva::ContainerRootLookupResponse& response, int clientClass) {
+  std::vector<ListedDiva> divas = ListDivas(response, clientClass);
+  if (divas.empty()) return 0;
+  hoststats_.updateDivaHoststatsInfo(divas);
+  for (ListedDiva& diva : divas) diva.binding = BindingTo(diva.ips, diva.port);
+  {
+    std::lock_guard lock(divaMtx_);
+    table_.Replace(&divas, ClientSettings().shuffleDivaBindings);
+    divaInfoUpdatedTime_ = NowMillis();
+  }
+
+  DivaIpPortInfo unreachable;
+  for (const ListedDiva& diva : divas) {
+    if (!diva.isValid) unreachable.AddDiva(diva.ips, diva.port);
+  }
+  for (const IPPort& diva : response.ipports()) {
+    if (diva.additionalports().empty()) continue;
+    unreachable.numAdditionalIpPorts =
+        std::min(diva.additionalports_size(), DivaTable::DivaTabSz - 1);
+    break;
+  }
+  return PersistUnreachableDivas(unreachable);
+}
+
+int DivaAccess::PersistUnreachableDivas(const DivaIpPortInfo& unreachable) {
+  const UnreachableDivas file = StateFile();
+  DivaIpPortInfo before;
+  file.Read(client_.clusterName, &before);
+  if (SameDivas(before, unreachable)) return 0;
+  // The service itself must not ask itself.
+  const bool isHostStats = client_.isHostStats || isHostStats_;
+  if (client_.isHostStatsLocal && !isHostStats) {
+    return hoststats_.WriteDivaInfoToFile(file.DivaInfoFileModTime());
+  }
+  return file.Write(client_.clusterName, unreachable);
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,111 @@
+#include "fs/client/fileclient/cc/diva/diva_table.h"
+
+#include <algorithm>
+#include <random>
+
+namespace kivo::fs {
+namespace {
+
+template <class Iterator>
+void ShuffleRange(Iterator first, Iterator last) {
+  static thread_local std::minstd_rand generator{std::random_device()()};
+  std::shuffle(first, last, generator);
+}
+
+}  // namespace
+
+int& DivaTable::Position(bool master) {
+  if (!master) return curDiva_;
+  if (masterDivaIdx_ < 0) masterDivaIdx_ = curDiva_;
+  return masterDivaIdx_;
+}
+
+void DivaTable::StartOver() {
+  curDiva_ = 0;
+  masterDivaIdx_ = -1;
+}
+
+RpcBinding* DivaTable::Current(bool needsMaster) {
+  return entries_.empty() ? nullptr : entries_[Position(needsMaster)].binding;
+}
+
+bool DivaTable::MoveOn(const RpcBinding* failed, bool moveMaster, bool invalidate, uint64_t now) {
+  if (entries_.empty()) return false;
+  int& position = Position(moveMaster);
+  if (entries_[position].binding != failed) return true;
+
+  if (invalidate) {
+    const uint32_t divaIndex = entries_[position].divaIndex;
+    for (Entry& entry : entries_) {
+      if (entry.divaIndex == divaIndex) entry.divaInvalidTime = now;
+    }
+  }
+  for (int step = 1; step <= size(); ++step) {
+    const int next = (position + step) % size();
+    if (entries_[next].IsInvalid(now)) continue;
+    position = next;
+    return true;
+  }
+  return false;
+}
+
+bool DivaTable::Contains(const RpcBinding* binding) const {
+  return std::any_of(entries_.begin(), entries_.end(),
+                     [binding](const Entry& entry) { return entry.binding == binding; });
+}
+
+bool DivaTable::AddDiva(std::span<RpcBinding* const> bindings) {
+  uint32_t divaIndex = 0;
+  for (const Entry& entry : entries_) divaIndex = std::max(divaIndex, entry.divaIndex + 1);
+  for (RpcBinding* binding : bindings) {
+    if (entries_.size() == DivaTabSz) return false;
+    entries_.push_back({binding, divaIndex});
+  }
+  StartOver();
+  return true;
+}
+
+void DivaTable::Shuffle() { ShuffleRange(entries_.begin(), entries_.end()); }
+
+void DivaTable::PutLast(std::span<RpcBinding* const> unreachable) {
+  for (int front = 0, back = size() - 1; front < back;) {
+    if (std::find(unreachable.begin(), unreachable.end(), entries_[back].binding) !=
+        unreachable.end()) {
+      --back;
+    } else {
+      std::swap(entries_[front++], entries_[back]);
+    }
+  }
+}
+
+void DivaTable::Replace(std::vector<ListedDiva>* divas, bool shuffle) {
+  const auto first = divas->begin();
+  const auto unreachable =
+      std::find_if(first, divas->end(), [](const ListedDiva& diva) { return !diva.isValid; });
+  const auto find = [first](auto last, const RpcBinding* binding) {
+    return std::find_if(first, last,
+                        [binding](const ListedDiva& diva) { return diva.binding == binding; });
+  };
+
+  // Whatever stands before the current one has failed.
+  auto failing = unreachable;
+  for (int i = 0; i < curDiva_; ++i) {
+    const auto diva = find(failing, entries_[i].binding);
+    if (diva == failing) continue;
+    diva->isValid = false;
+    std::iter_swap(diva, --failing);
+  }
+
+  if (shuffle) {
+    ShuffleRange(first, failing);
+    ShuffleRange(unreachable, divas->end());
+    const auto current = find(unreachable, Current(false));
+    if (current != unreachable) std::iter_swap(first, current);
+  }
+
+  entries_.clear();
+  for (const ListedDiva& diva : *divas) entries_.push_back({diva.binding, diva.divaIndex});
+  StartOver();
+}
+
+}  // namespace kivo::fs

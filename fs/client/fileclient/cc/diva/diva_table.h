@@ -1,0 +1,73 @@
+// The DIVAs of one cluster in the order in which they are asked. A DIVA has an entry for each of
+// its ports; when one fails, all of them do.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "fs/common/ipaddr.h"
+
+namespace kivo::fs {
+
+class RpcBinding;
+
+// One port of a DIVA, as the DIVAs list themselves.
+struct ListedDiva {
+  std::vector<IpAddr> ips;
+  uint16_t port;
+  uint32_t divaIndex;  // which DIVA it is
+  bool isValid;        // reachable
+  RpcBinding* binding = nullptr;
+};
+
+// Plain data: its owner locks.
+class DivaTable {
+ public:
+  static constexpr int DivaTabSz = 50;
+  static constexpr uint64_t kInvalidMillis = 120'000;  // for so long nobody asks a DIVA that failed
+
+  struct Entry {
+    RpcBinding* binding;
+    uint32_t divaIndex;
+    uint64_t divaInvalidTime = 0;  // when the DIVA failed last, in milliseconds
+
+    bool IsInvalid(uint64_t now) const { return now - divaInvalidTime < kInvalidMillis; }
+  };
+
+  const std::vector<Entry>& entries() const { return entries_; }
+  int size() const { return static_cast<int>(entries_.size()); }
+  int curDiva() const { return curDiva_; }
+  int masterDivaIdx() const { return masterDivaIdx_; }
+  bool Contains(const RpcBinding* binding) const;
+
+  // The one to ask next; null in an empty table. While no master is known, it is tried for one.
+  RpcBinding* Current(bool needsMaster);
+
+  // Makes the next usable one current, or the master, unless another thread has done so since
+  // `failed` was asked. False when none is usable.
+  bool MoveOn(const RpcBinding* failed, bool moveMaster, bool invalidate, uint64_t now);
+
+  // ---- Changes. The first entry is the current one afterwards, and no master is known.
+
+  // Adds one DIVA with its bindings. False when there is no room for all of them.
+  bool AddDiva(std::span<RpcBinding* const> bindings);
+  // Moves these to the end.
+  void PutLast(std::span<RpcBinding* const> unreachable);
+  void Shuffle();
+  // Takes over what a DIVA listed: at most DivaTabSz entries, the reachable ones first. Brings the
+  // list into the order of the new table: those that failed here since the last list come after the
+  // other reachable ones, and count as unreachable from now on.
+  void Replace(std::vector<ListedDiva>* divas, bool shuffle);
+
+ private:
+  int& Position(bool master);
+  void StartOver();
+
+  std::vector<Entry> entries_;
+  int curDiva_ = 0;
+  int masterDivaIdx_ = -1;  // -1: not known
+};
+
+}  // namespace kivo::fs

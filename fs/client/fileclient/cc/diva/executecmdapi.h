@@ -1,0 +1,55 @@
+// Administrative commands. Each node of a cluster runs a host-statistics service, which also
+// carries out what clients ask for: to create a volume, or to write a file of its host.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace kivo::fs {
+
+class CredentialsMsg;
+class RpcBinding;
+struct ListedDiva;
+
+namespace clustermetrics {
+class ExecuteCommandRequest;
+enum CommandId : int;
+}  // namespace clustermetrics
+
+// The services of one cluster. Any thread may use it; a command waits for the service to accept it.
+class HoststatsService {
+ public:
+  static constexpr uint16_t HOSTSTATS_RPC_PORT = 1111;
+
+  HoststatsService(const std::string& clusterName,
+                   const std::function<int(CredentialsMsg*)>& addCredentials,
+                   uint16_t port = HOSTSTATS_RPC_PORT);
+
+  // The hosts of these DIVAs are asked from now on.
+  void updateDivaHoststatsInfo(std::span<const ListedDiva> divas);
+
+  // Has a command carried out: by this host, if it is asked first, else by the first DIVA host that
+  // accepts it. Returns 0, or -1 when none did.
+  [[nodiscard]] int executeCommand(clustermetrics::CommandId command, const std::string& args,
+                                   bool thisHostFirst);
+  // Has this host write the file of unreachable DIVAs, which was last written at that time. Returns
+  // 0 or -1.
+  [[nodiscard]] int WriteDivaInfoToFile(uint64_t modTime);
+
+ private:
+  RpcBinding* OnThisHost() const;
+
+  const std::string& clusterName_;
+  const std::function<int(CredentialsMsg*)>& addCredentials_;
+  const uint16_t port_;
+
+  std::mutex hoststatsMtx_;  // guards what follows
+  std::vector<RpcBinding*> divaHoststatsBinding_;
+  size_t hoststatsIdx_ = 0;  // the one to ask first: it accepted the last command
+};
+
+}  // namespace kivo::fs
