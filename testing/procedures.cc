@@ -31,8 +31,9 @@ void Call::Reject(uint16_t reason) {
   reply.key.clear();  // a refused caller may not have one
 }
 
+// The procedure never runs.
 Fault Fault::Reject(uint16_t reason) {
-  return {0, [reason](Call& call) { call.Reject(reason); }};
+  return {reason, [reason](Call& call) { call.Reject(reason); }};
 }
 
 Fault Fault::Deliver(Delivery delivery) {

@@ -14,7 +14,7 @@ struct TokenExchange {
   std::string ticketPath = "/tmp/kivoticket_0";
   std::string clusterConfPath;  // none: the installation's clusters file
   std::string trustStorePath;   // none: the installation's; its certificates vouch for the service
-  std::optional<std::string> userName;
+  std::optional<std::string> userName = {};
   bool verbose = false;  // shows libcurl's doings, also when KIVO_SSO_LIB_DEBUG is set
 };
 

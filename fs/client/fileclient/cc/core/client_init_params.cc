@@ -5,23 +5,24 @@
 namespace kivo::fs {
 namespace {
 
-const KivClientInitParams& BuiltIn() {
-  static const auto* params = new KivClientInitParams;
-  return *params;
-}
+// Records stay for good: whoever reads one holds no reference that would tell.
+struct Settings {
+  KivClientInitParams params = {};
+  const Settings* before = nullptr;
+};
 
-std::atomic<const KivClientInitParams*> g_settings = nullptr;
+std::atomic<const Settings*> g_settings = nullptr;
 
 }  // namespace
 
 const KivClientInitParams& ClientSettings() {
-  const KivClientInitParams* settings = g_settings.load(std::memory_order_acquire);
-  return settings ? *settings : BuiltIn();
+  static const auto* builtIn = new Settings;
+  const Settings* settings = g_settings.load(std::memory_order_acquire);
+  return (settings ? settings : builtIn)->params;
 }
 
-// The record stays for good: whoever reads it holds no reference that would tell.
 void SetClientSettings(const KivClientInitParams& params) {
-  g_settings.store(new KivClientInitParams(params), std::memory_order_release);
+  g_settings.store(new Settings{params, g_settings}, std::memory_order_release);
 }
 
 }  // namespace kivo::fs

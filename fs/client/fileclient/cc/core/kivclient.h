@@ -7,6 +7,8 @@
 
 #include <atomic>
 #include <cstdint>
+#include <ctime>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -15,6 +17,7 @@
 
 #include "fs/client/fileclient/cc/core/thread_identity.h"
 #include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/common/periodic_thread.h"
 
 namespace google::protobuf {
 class MessageLite;
@@ -23,11 +26,11 @@ class MessageLite;
 namespace kivo::fs {
 
 class IpAddr;
+class ListInterfaceInfo;
 class RpcBinding;
 class Server;
 class SetattrMsg;
 enum IPType : int;
-enum ServerKeyType : int;
 struct DivaIpPortInfo;
 struct KivClientInitParams;
 struct RpcTry;
@@ -67,7 +70,6 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
     // For a client that knows its root container, and a server that has it. 0: the cluster's root.
     uint32_t rootCid = 0;
     const Server* rootCidServer = nullptr;
-    const char* fsHostname = nullptr;
   };
 
   // Opens a new client, after initialising the process if it is the first. The registry of clients
@@ -76,6 +78,8 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
                                      std::shared_ptr<KivClient>* client);
   // Closes a client: what its users still have under way ends soon, and the client with it.
   static void PutClient(std::shared_ptr<KivClient> client);
+  // The oldest client of the process, null when there is none.
+  static std::shared_ptr<KivClient> GetClientforDebug();
 
   // Only GetClient makes clients; a test may make one that reaches no cluster.
   explicit KivClient(std::string clusterName, std::string tokenPath = {});
@@ -139,10 +143,8 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
     uint32_t uid = 0;
     uint32_t gid = 0;  // owns what the process creates
     uint32_t egid = 0;
-    std::vector<uint32_t> gids;              // that of the process first
-    std::string ticketUserName;              // empty without a ticket
-    std::vector<uint32_t> impersonatedUids;  // whom the ticket lets it act for; both empty: anyone
-    std::vector<uint32_t> impersonatedGids;
+    std::vector<uint32_t> gids = {};  // that of the process first
+    std::string ticketUserName = {};  // empty without a ticket
 
     bool operator==(const ProcessUser&) const = default;
   };
@@ -184,6 +186,9 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   int GetUserCreds(const char* username, const char* groupname, uint32_t* uid, uint32_t* gid);
   bool IsPartOfGroup(uint32_t uid, uint32_t gid);
 
+  // The ids of a user of this host, by name or, without one, by uid. -1 when there is no such user.
+  static int GetGidsForUser(const char* username, uint32_t inuid, uint32_t* uid,
+                            std::vector<uint32_t>* gids);
   bool IsTicketsUserName(const char* username) const;
 
   // ==== Requests to file servers (core/fscall.h has the loop)
@@ -194,8 +199,7 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
 
   // Judges a try, mends the caches and waits as needed. Returns 0 when the request is done. Else it
   // is to be sent again while *numTries is below the limit, see rpc_reply.h.
-  [[nodiscard]] int HandleRpcReply(const RpcTry& sent, int err, int status, int* numTries,
-                                   Inode* tableInode = nullptr);
+  [[nodiscard]] int HandleRpcReply(const RpcTry& sent, int err, int status, int* numTries);
   bool isHardMount(bool forceSoftMount = false) const;
 
   // 22 for a procedure whose reply has no known status.
@@ -207,6 +211,7 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   uint16_t ProcedureInUse(uint16_t procedure) const;
   void UseOlderProcedure(uint16_t procedure);
   std::atomic<bool> useMCProc_ = true;  // the newer procedures for reads and writes
+  std::atomic<int> numOldRWProc_ = 0;   // calls of the older ones since it was cleared
   std::atomic<bool> useSUProc_ = true;  // the newer ones for attributes and directories
   // Before each read and write: tries the newer procedures again after many calls.
   void CheckIfNewRpcsEnabled();
@@ -220,6 +225,14 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // first as its master.
   void AddIpsToCache(uint32_t cid, std::span<const IpAddr> ips, std::span<const uint16_t> ports,
                      const char* ctx);
+
+  // ==== This host (core/)
+
+  static int GetPhysMemMb();
+  // A file server or an NFS server is installed here.
+  static bool IsHostStatsLocal();
+  // Appends the virtual addresses of this host: those of the object store, or all others.
+  static void GetVipInterfaces(ListInterfaceInfo* list, bool s3Vip);
 
   // ==== Containers and the location service (location/, diva/)
 
@@ -237,8 +250,47 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
 
  private:
   [[nodiscard]] int Init(const OpenOptions& options);
+  void Close();
 
+  // ---- Who asks
+
+  static ProcessUser HostsUser();
+  void SetProcessUser(ProcessUser user);
+  currentUserInfo* ThreadsUser() const;
+  [[nodiscard]] int CompleteThreadsUser(currentUserInfo* user);
+  void CheckImpersonation(const std::string& userName);
+
+  std::mutex processUsersMutex_;
+  std::deque<ProcessUser> processUsers_;  // the last one counts
   std::atomic<const ProcessUser*> processUser_;
+  bool setSeperateAuditPath_ = false;
+  std::atomic<bool> PerformImpersonationCheck_ = false;  // the host's rule applies
+  std::atomic<uint32_t> lastImpersonationCheck_ = 0;     // when it was last looked at, in seconds
+
+  // ---- The ticket
+
+  [[nodiscard]] int UpdateCredentials();
+  bool HasValidUserTicket() const;
+  [[nodiscard]] int CheckAndGetTicket();
+  [[nodiscard]] int CheckAndRenewTicket(uint64_t secondsToExpiry);
+  [[nodiscard]] int GetTicketUsingToken();
+  [[nodiscard]] int PopulateServerTicketAndKey(const DivaIpPortInfo& divas);
+  [[nodiscard]] int InitTicketRefresh();
+  static void RefreshTicketCB(void* arg, int err);
+  bool ShouldHonourToken() const { return !isKvStoreClient_; }
+
+  std::string tokenPath_;             // of a single-sign-on token, empty without one
+  time_t ticketLastRefreshTime_ = 0;  // of the ticket in use
+  // RPC modules that are just taking a new ticket over. Theirs, too: they may outlive the client.
+  const std::shared_ptr<std::atomic<int>> ticketPushes_;
+
+  // ---- The monitor, started last and stopped first
+
+  void StartMonitorThread();
+  void ClientMonitorThread();
+  void WatchTicket();
+
+  PeriodicThread monitor_;
 };
 
 }  // namespace kivo::fs

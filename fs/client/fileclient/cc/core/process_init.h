@@ -27,6 +27,10 @@ struct CommonInitOptions {
 [[nodiscard]] int common_init(const CommonInitOptions& options);
 [[nodiscard]] int hadoop_common_init(const KivClientInitParams& params);
 
+// The start for a process that opens its first client without an interface of its own: both halves
+// if it has settings, else the first. Any thread may call it at any time.
+[[nodiscard]] int JavaInit(const KivClientInitParams* params, int numRpcThreads);
+
 // How long a request may take with all its tries, 30 to 904 seconds. Else -1, below also EINVAL in
 // errno.
 int SetRpcTimeoutSec(int seconds);
@@ -39,12 +43,13 @@ struct ShMemSizes {
 };
 ShMemSizes getEnvShMemVariables(int defSize);
 
-// ---- Switches, all off to begin with
+// ---- Switches. All are off to begin with, but for the last one.
 
 extern std::atomic<int>
     slowOpsTraceThreshold;                   // milliseconds from which on a call is logged; 0: off
 extern std::atomic<bool> g_honorDisconnect;  // a client that was disconnected is not used again
 extern std::atomic<bool> isPrivilegedProcess;  // its requests say so
+extern std::atomic<bool> configuredLocalIO;  // data may go to this host's servers in shared memory
 
 // Names the process's reads to the file servers.
 extern std::atomic<uint64_t> ReadaheadClientId;

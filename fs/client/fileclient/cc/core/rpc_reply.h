@@ -16,9 +16,9 @@ class RpcBinding;
 
 // One request, sent once.
 struct RpcTry {
-  uint16_t progId;
-  uint16_t procId;
-  Fid fid;                        // its container was asked for
+  uint16_t progId = 0;
+  uint16_t procId = 0;
+  Fid fid = {};                   // its container was asked for
   bool isUpdate = false;          // went to the container's master
   bool forceSoftMount = false;    // gives up soon, whatever the mount
   bool needsNewer = false;        // no older procedure can do it

@@ -24,6 +24,8 @@
 namespace kivo::fs {
 
 class AttrMsg;
+class GetCidInfoResponse;
+class GetDivaInfoResponse;
 class IpAddr;
 class KivClient;
 class RpcBinding;
@@ -169,6 +171,15 @@ class CidCache {
   // The ids of a user and of a group, each if it is named.
   [[nodiscard]] int GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
                                          uint32_t* gid);
+
+  // ==== For the client debug program. ENOENT for a container, server or DIVA that is not known
+
+  [[nodiscard]] int FillCidInfo(uint32_t cid, GetCidInfoResponse* info);
+  [[nodiscard]] int FillDivaInfo(int index, GetDivaInfoResponse* info);  // 0: all of them
+  // The container is looked up again at its next use, where the cache trusts nothing for ever.
+  [[nodiscard]] int ResetCidCacheEntry(uint32_t cid);
+  // The server is no longer used.
+  [[nodiscard]] int InvalidateServerEntry(int serverId);
 
  private:
   KivClient& client_;
