@@ -11,7 +11,9 @@
 namespace kivo::fs {
 
 int ReadFile(const std::string& path, std::string* content, struct stat* status) {
-  UniqueFd fd(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  constexpr size_t kMaxSize = 16 << 20;
+  // A pipe in the file's place is not to hold the caller up.
+  UniqueFd fd(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (!fd || (status && fstat(fd.get(), status) != 0)) return errno;
   content->clear();
   char buffer[16384];
@@ -20,6 +22,7 @@ int ReadFile(const std::string& path, std::string* content, struct stat* status)
     if (got == 0) return 0;
     if (got > 0) {
       content->append(buffer, got);
+      if (content->size() > kMaxSize) return EFBIG;
     } else if (errno != EINTR) {
       return errno;
     }

@@ -8,8 +8,8 @@
 
 namespace kivo::fs {
 
-// Reads the whole file. `status`, when wanted, tells of the very file that was read. Returns 0 or
-// an errno value.
+// Reads the whole file, unless it is larger than 16 MiB. `status`, when wanted, tells of the very
+// file that was read. Returns 0 or an errno value.
 [[nodiscard]] int ReadFile(const std::string& path, std::string* content,
                            struct stat* status = nullptr);
 

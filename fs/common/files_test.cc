@@ -52,6 +52,10 @@ TEST_F(Files, FailuresKeepTheOldFile) {
   std::string content;
   EXPECT_EQ(ReadFile(path_, &content), ENOENT);
   EXPECT_EQ(ReadFile(dir_, &content), EISDIR);
+  EXPECT_EQ(ReadFile("/dev/zero", &content), EFBIG);
+  ASSERT_EQ(mkfifo((dir_ + "/pipe").c_str(), 0600), 0);
+  EXPECT_EQ(ReadFile(dir_ + "/pipe", &content), 0);  // at once
+  std::filesystem::remove(dir_ + "/pipe");
 
   // A directory in the file's place: the rename fails, and nothing is left behind.
   std::filesystem::create_directories(path_ + "/inside");

@@ -35,7 +35,10 @@ class Retrieval {
         message_(std::move(message)),
         install_(std::move(install)) {}
 
-  void Start() { GlobalDispatch::ExecuteAt(GlobalDispatch::CpuQ_Rpc, &Ask, this, 0, &post_); }
+  static void Start(std::unique_ptr<Retrieval> retrieval) {
+    Retrieval* self = retrieval.release();
+    GlobalDispatch::ExecuteAt(GlobalDispatch::CpuQ_Rpc, &Ask, self, 0, &self->post_);
+  }
 
  private:
   static void Ask(void* arg, int) { static_cast<Retrieval*>(arg)->Ask(); }
@@ -88,9 +91,7 @@ class Retrieval {
 
   static void CallBack(void* arg, int result) {
     std::unique_ptr<Retrieval> self(static_cast<Retrieval*>(arg));
-    auto [callback, callbackArg] = std::pair(self->request_.callback, self->request_.arg);
-    self.reset();
-    callback(callbackArg, result);
+    self->request_.callback(self->request_.arg, result);
   }
 
   const ServerKeyRetriever::Request request_;
@@ -145,9 +146,9 @@ void ServerKeyRetriever::GetAndInstallServerKeyAndTicket(Request request,
   auto install = [=](const Request& request, const diva::GetServerKeyResponse& response) {
     return InstallServerKeyAndTicket(request.cluster, creds, isLocalCluster, response);
   };
-  (new Retrieval<diva::GetServerKeyRequest, diva::GetServerKeyResponse>(
-       std::move(request), "GetServerKeyRequest", diva::GetServerKeyProc, message, install))
-      ->Start();
+  using KeyRetrieval = Retrieval<diva::GetServerKeyRequest, diva::GetServerKeyResponse>;
+  KeyRetrieval::Start(std::make_unique<KeyRetrieval>(std::move(request), "GetServerKeyRequest",
+                                                     diva::GetServerKeyProc, message, install));
 }
 
 void ServerKeyRetriever::GetAndInstallTicket(Request request, const CredentialsMsg& creds,
@@ -159,9 +160,9 @@ void ServerKeyRetriever::GetAndInstallTicket(Request request, const CredentialsM
   auto install = [=](const Request& request, const diva::GetServerTicketResponse& response) {
     return InstallTicket(request.cluster, type, response.serverticket());
   };
-  (new Retrieval<diva::GetServerTicketRequest, diva::GetServerTicketResponse>(
-       std::move(request), "GetServerTicketRequest", diva::GetServerTicketProc, message, install))
-      ->Start();
+  using TicketRetrieval = Retrieval<diva::GetServerTicketRequest, diva::GetServerTicketResponse>;
+  TicketRetrieval::Start(std::make_unique<TicketRetrieval>(
+      std::move(request), "GetServerTicketRequest", diva::GetServerTicketProc, message, install));
 }
 
 }  // namespace kivo::fs

@@ -86,8 +86,9 @@ class Security : public DataEncryption {
   CredentialsMsg GetCredentials() const;
   void SetAdminGid(uint32_t gid) { adminGid_ = gid; }
 
-  // ---- Options of a cluster, as the clusters file gives them (cluster_options.h)
+  // ---- Options of a cluster, as the clusters file gives them
 
+  KivoClusterOptions& options() const { return options_; }
   // True unless the clusters file says otherwise; false for a null name and before any clusters
   // file was read.
   bool IsSecurityEnabled(const char* cluster) const { return options_.IsSecurityEnabled(cluster); }
