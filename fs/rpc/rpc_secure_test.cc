@@ -41,9 +41,12 @@ class SecureRpc : public testing::Test {
     reply_.Clear();
     std::string data = "bulk data", back(data.size(), 0);
     const iovec from{data.data(), data.size()}, to{back.data(), back.size()};
-    int err = RpcThr::SendRequest(
-        server, kId, kEcho, &request_, &reply_,
-        {.requestData = {&from, 1}, .replyData = {&to, 1}, .timeoutSeconds = 5});
+    int err;
+    do {
+      err = RpcThr::SendRequest(
+          server, kId, kEcho, &request_, &reply_,
+          {.requestData = {&from, 1}, .replyData = {&to, 1}, .timeoutSeconds = 5});
+    } while (err == ECONNRESET);  // sent just before the server's end was noticed
     if (!err) {
       EXPECT_EQ(reply_.challenge(), 7);
       EXPECT_EQ(back, data);
