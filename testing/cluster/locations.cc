@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kLoopback = 0x7f000001;
 constexpr uint64_t kCapacityMb = 1 << 20;
+constexpr uint64_t kServerIds = 1ull << 40;  // as wide as real ones, no two alike on this host
 constexpr char kZooKeeper[] = "127.0.0.1:5181";
 
 // Of one volume, or of all.
@@ -53,7 +54,7 @@ void StandInCluster::Describe(const Container& container, diva::ContainerInfo* i
   info->set_namecontainer(container.cid == volumes[container.volume].cids[0]);
   for (const int i : container.servers) {
     Server* server = info->add_aservers();
-    server->set_serverid(i + 1);
+    server->set_serverid(kServerIds + servers_[i]->port());
     server->set_hostname(options_.name + std::to_string(i));
     IPAddress* address = server->add_ips();
     address->set_host(kLoopback);
