@@ -13,8 +13,6 @@
 namespace kivo::fs::standin {
 namespace {
 
-constexpr int kProgram = FileServerProgramId;
-
 // The callers' segments, attached when first named.
 class Segments {
  public:
@@ -70,7 +68,7 @@ bool IsLastChunk(const Node& file, int64_t chunk) {
   return std::max<int64_t>(chunk, 0) + 1 >= static_cast<int64_t>(CountChunks(file));
 }
 
-int Read(StandInCluster* c, const ReadFileRequest& request, ReadFileResponse& reply, Call& call) {
+int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& reply, Call& call) {
   static const std::shared_ptr<const char> zeros(new char[kPageSize](),
                                                  std::default_delete<const char[]>());
   struct Block {
@@ -80,15 +78,15 @@ int Read(StandInCluster* c, const ReadFileRequest& request, ReadFileResponse& re
   };
   std::vector<Block> blocks;
   {
-    std::lock_guard lock(c->mutex);
+    std::lock_guard lock(c.mutex);
     Node* file;
     int64_t chunk = -1;
     const bool byName = request.has_dirfid();
     if (const int err =
-            c->Reach(call, byName ? request.dirfid() : request.fid(), false, &file, &chunk)) {
+            c.Reach(call, byName ? request.dirfid() : request.fid(), kReads, &file, &chunk)) {
       return err;
     }
-    if (byName) file = c->tree.Child(*file, request.filepath());
+    if (byName) file = c.tree.Child(*file, request.filepath());
     if (!file) return ENOENT;
     if (file->attr->type() == FTDirectory) return EISDIR;
     if (request.needrespattrs()) {
@@ -178,7 +176,7 @@ int Gather(const WriteFileRequest& request, Payload sent, std::shared_ptr<const 
   return at == *size ? 0 : EINVAL;
 }
 
-int Write(StandInCluster* c, const WriteFileRequest& request, WriteFileResponse& reply,
+int Write(StandInCluster& c, const WriteFileRequest& request, WriteFileResponse& reply,
           Call& call) {
   std::shared_ptr<const char> bytes;
   uint64_t left;
@@ -216,10 +214,10 @@ int Write(StandInCluster* c, const WriteFileRequest& request, WriteFileResponse&
   }
   if (left != 0 || offset != request.offset() + request.count()) return EINVAL;
 
-  std::lock_guard lock(c->mutex);
+  std::lock_guard lock(c.mutex);
   Node* file;
   int64_t chunk;
-  if (const int err = c->Reach(call, request.fid(), true, &file, &chunk)) return err;
+  if (const int err = c.Reach(call, request.fid(), kChanges, &file, &chunk)) return err;
   for (Block& block : blocks) {
     PutBlock(file, ChunkStart(*file, chunk) + block.offset, block.size, std::move(block.page));
   }
@@ -231,144 +229,133 @@ int Write(StandInCluster* c, const WriteFileRequest& request, WriteFileResponse&
   return 0;
 }
 
+int Punch(StandInCluster& c, const PunchHoleRequest& request, PunchHoleResponse& reply,
+          Call& call) {
+  std::lock_guard lock(c.mutex);
+  Node* file;
+  int64_t chunk;
+  if (const int err = c.Reach(call, request.fid(), kChanges, &file, &chunk)) return err;
+  const uint64_t start = ChunkStart(*file, chunk) + request.start();
+  const uint64_t end = std::max(file->attr->size(), start);
+  Punch(file, start, request.tillend() ? end - start : request.length());
+  *reply.mutable_attr() = *file->attr;
+  return 0;
+}
+
+// The chunks up to the end of the file; what was never written has no fid.
+int GetFidMap(StandInCluster&, Node* file, const GetFidMapRequest& request,
+              GetFidMapResponse& reply) {
+  const uint64_t count = CountChunks(*file);
+  const uint64_t end = std::min(count, request.chunkindex() + request.nchunks());
+  for (uint64_t i = request.chunkindex(); i < end; ++i) {
+    (i < file->chunks.size() ? file->chunks[i] : Fid()).Put(reply.add_fid());
+  }
+  reply.set_eof(end == count);
+  return 0;
+}
+
+int AllocateFid(StandInCluster& c, Node* file, const AllocateFidRequest& request,
+                AllocateFidResponse& reply) {
+  if (request.chunkindex() > kMaxChunks) return EFBIG;
+  const auto& cids = c.volumes[c.containers.at(file->fid.cid).volume].cids;
+  const Fid fid = c.tree.AllocateChunk(file, request.chunkindex(),
+                                       cids[1 + request.chunkindex() % (cids.size() - 1)]);
+  fid.Put(reply.mutable_fid());
+  c.Describe(c.containers.at(fid.cid), reply.mutable_cinfo());
+  return 0;
+}
+
+// Nothing is ever less than durable here.
+int Sync(StandInCluster&, Node* file, const SyncFileRequest& request, SyncFileResponse& reply) {
+  if (request.needrespattrs()) *reply.mutable_postopattr() = *file->attr;
+  return 0;
+}
+
+int SyncAndConfirm(StandInCluster&, Node* file, const SyncFileAndConfirmRequest& request,
+                   SyncFileAndConfirmResponse& reply) {
+  if (request.has_sattr()) Apply(request.sattr(), file);
+  if (request.needrespattrs()) *reply.mutable_postopattr() = *file->attr;
+  return 0;
+}
+
+int Advise(StandInCluster&, Node*, const AdviseFileRequest&, AdviseFileResponse&) { return 0; }
+
+// Makes a file without a name, which lives until it is deleted.
+Node* CreateNameless(StandInCluster& c, const Fid& fid, const SetattrMsg& attributes,
+                     FileSubType subtype) {
+  const auto& volume = c.volumes[c.containers.at(fid.cid).volume];
+  Node* file = c.tree.Create(*c.tree.Find(FileTree::Root(volume.cids[0])), FTRegular, fid);
+  file->attr->set_subtype(subtype);
+  Apply(attributes, file);
+  return file;
+}
+
+int CreateDangling(StandInCluster& c, const CreateDanglingWithTimeoutRequest& request,
+                   CreateDanglingWithTimeoutResponse& reply) {
+  const Node* file =
+      CreateNameless(c, c.tree.Allocate(request.cid()), request.sattr(), request.fsubtype());
+  file->fid.Put(reply.mutable_child());
+  *reply.mutable_postchildattr() = *file->attr;
+  return 0;
+}
+
+int ConfirmDangling(StandInCluster&, Node*, const CreateConfirmRequest&, CreateConfirmResponse&) {
+  return 0;
+}
+
+int DeleteDangling(StandInCluster& c, Node* file, const DeleteDanglingRequest&,
+                   DeleteDanglingResponse&) {
+  c.tree.Remove(file);
+  return 0;
+}
+
+int CreateStripelets(StandInCluster& c, const CreateStripeletRequest& request,
+                     CreateStripeletResponse& reply) {
+  *reply.mutable_stripeletfids() = request.stripeletfids();
+  for (uint32_t i = 0; i < std::min(request.numstripelets(), kMaxStripelets); ++i) {
+    c.tree.Allocate(request.cid()).Put(reply.add_stripeletfids());
+  }
+  for (const FidMsg& fid : reply.stripeletfids()) {
+    CreateNameless(c, fid, request.sattr(), FSTRegStripelet);
+  }
+  return 0;
+}
+
+int DeleteStripelets(StandInCluster& c, const DeleteStripeletRequest& request,
+                     DeleteStripeletResponse& reply, Call& call) {
+  std::lock_guard lock(c.mutex);
+  for (const StripeletInfo& stripelet : request.stripelets()) {
+    Node* file;
+    if (const int err = c.Reach(call, stripelet.fid(), kChanges, &file)) {
+      if (!reply.has_firstfailurestatus()) reply.set_firstfailurestatus(err);
+      continue;
+    }
+    c.tree.Remove(file);
+    *reply.add_stripeletfids() = stripelet.fid();
+  }
+  return 0;
+}
+
 }  // namespace
 
 void ServeData(StandInCluster* c) {
-  for (const int procedure : {FileReadProc, FileReadMCProc}) {
-    c->on<ReadFileRequest, ReadFileResponse>(
-        kProgram, procedure,
-        [c](auto& request, auto& reply, Call& call) { return Read(c, request, reply, call); });
-  }
-  for (const int procedure : {FileWriteProc, FileWriteMCProc}) {
-    c->on<WriteFileRequest, WriteFileResponse>(
-        kProgram, procedure,
-        [c](auto& request, auto& reply, Call& call) { return Write(c, request, reply, call); });
-  }
-
-  // The chunks up to the end of the file; what was never written has no fid.
-  c->onLocked<GetFidMapRequest, GetFidMapResponse>(
-      kProgram, GetFidMapProc, [c](auto& request, auto& reply, Call& call) {
-        Node* file;
-        if (const int err = c->Reach(call, request.primaryfid(), false, &file)) return err;
-        const uint64_t count = CountChunks(*file);
-        const uint64_t end = std::min(count, request.chunkindex() + request.nchunks());
-        for (uint64_t i = request.chunkindex(); i < end; ++i) {
-          (i < file->chunks.size() ? file->chunks[i] : Fid()).Put(reply.add_fid());
-        }
-        reply.set_eof(end == count);
-        return 0;
-      });
-
-  c->onLocked<AllocateFidRequest, AllocateFidResponse>(
-      kProgram, AllocateFidProc, [c](auto& request, auto& reply, Call& call) {
-        Node* file;
-        if (const int err = c->Reach(call, request.primaryfid(), true, &file)) return err;
-        if (request.chunkindex() > kMaxChunks) return EFBIG;
-        const auto& cids = c->volumes[c->containers.at(file->fid.cid).volume].cids;
-        const Fid fid = c->tree.AllocateChunk(file, request.chunkindex(),
-                                              cids[1 + request.chunkindex() % (cids.size() - 1)]);
-        fid.Put(reply.mutable_fid());
-        c->Describe(c->containers.at(fid.cid), reply.mutable_cinfo());
-        return 0;
-      });
-
-  c->onLocked<SyncFileRequest, SyncFileResponse>(
-      kProgram, SyncFileProc, [c](auto& request, auto& reply, Call& call) {
-        Node* file;
-        int64_t chunk;
-        if (const int err = c->Reach(call, request.node(), true, &file, &chunk)) return err;
-        if (request.needrespattrs()) *reply.mutable_postopattr() = *file->attr;
-        return 0;
-      });
-
-  c->onLocked<SyncFileAndConfirmRequest, SyncFileAndConfirmResponse>(
-      kProgram, SyncFileAndConfirmProc, [c](auto& request, auto& reply, Call& call) {
-        Node* file;
-        int64_t chunk;
-        if (const int err = c->Reach(call, request.fid(), true, &file, &chunk)) return err;
-        if (request.has_sattr()) Apply(request.sattr(), file);
-        if (request.needrespattrs()) *reply.mutable_postopattr() = *file->attr;
-        return 0;
-      });
-
-  c->onLocked<PunchHoleRequest, PunchHoleResponse>(
-      kProgram, PunchHoleProc, [c](auto& request, auto& reply, Call& call) {
-        Node* file;
-        int64_t chunk;
-        if (const int err = c->Reach(call, request.fid(), true, &file, &chunk)) return err;
-        const uint64_t start = ChunkStart(*file, chunk) + request.start();
-        const uint64_t end = std::max(file->attr->size(), start);
-        Punch(file, start, request.tillend() ? end - start : request.length());
-        *reply.mutable_attr() = *file->attr;
-        return 0;
-      });
-
-  // A file without a name, until it is deleted.
-  const auto createNameless = [c](const Fid& fid, const SetattrMsg& attributes, int subtype) {
-    const auto& volume = c->volumes[c->containers.at(fid.cid).volume];
-    Node* file = c->tree.Create(*c->tree.Find(FileTree::Root(volume.cids[0])), FTRegular, fid);
-    file->attr->set_subtype(static_cast<FileSubType>(subtype));
-    Apply(attributes, file);
-    return file;
-  };
-
-  c->onLocked<CreateDanglingWithTimeoutRequest, CreateDanglingWithTimeoutResponse>(
-      kProgram, CreateDanglingWithTimeoutProc, [=](auto& request, auto& reply, Call&) {
-        if (!c->containers.contains(request.cid())) return ENODEV;
-        const Node* file =
-            createNameless(c->tree.Allocate(request.cid()), request.sattr(), request.fsubtype());
-        file->fid.Put(reply.mutable_child());
-        *reply.mutable_postchildattr() = *file->attr;
-        return 0;
-      });
-
-  c->onLocked<CreateStripeletRequest, CreateStripeletResponse>(
-      kProgram, CreateStripeletProc, [=](auto& request, auto& reply, Call&) {
-        if (!c->containers.contains(request.cid())) return ENODEV;
-        *reply.mutable_stripeletfids() = request.stripeletfids();
-        for (uint32_t i = 0; i < std::min(request.numstripelets(), kMaxStripelets); ++i) {
-          c->tree.Allocate(request.cid()).Put(reply.add_stripeletfids());
-        }
-        for (const FidMsg& fid : reply.stripeletfids()) {
-          createNameless(fid, request.sattr(), FSTRegStripelet);
-        }
-        return 0;
-      });
-
-  c->onLocked<DeleteStripeletRequest, DeleteStripeletResponse>(
-      kProgram, DeleteStripeletProc, [c](auto& request, auto& reply, Call& call) {
-        for (const StripeletInfo& stripelet : request.stripelets()) {
-          Node* file;
-          if (const int err = c->Reach(call, stripelet.fid(), true, &file)) {
-            if (!reply.has_firstfailurestatus()) reply.set_firstfailurestatus(err);
-            continue;
-          }
-          c->tree.Remove(file);
-          *reply.add_stripeletfids() = stripelet.fid();
-        }
-        return 0;
-      });
-
-  c->onLocked<DeleteDanglingRequest, DeleteDanglingResponse>(
-      kProgram, DeleteDanglingProc, [c](auto& request, auto&, Call& call) {
-        Node* file;
-        if (const int err = c->Reach(call, request.childfid(), true, &file)) return err;
-        c->tree.Remove(file);
-        return 0;
-      });
-
-  c->onLocked<CreateConfirmRequest, CreateConfirmResponse>(
-      kProgram, CreateConfirmProc, [c](auto& request, auto&, Call& call) {
-        Node* file;
-        return c->Reach(call, request.childfid(), true, &file);
-      });
-
-  c->onLocked<AdviseFileRequest, AdviseFileResponse>(
-      kProgram, AdviseFileProc, [c](auto& request, auto&, Call& call) {
-        Node* file;
-        int64_t chunk;
-        return c->Reach(call, request.fid(), false, &file, &chunk);
-      });
+  c->onCall(FileReadProc, Read);
+  c->onCall(FileReadMCProc, Read);
+  c->onCall(FileWriteProc, Write);
+  c->onCall(FileWriteMCProc, Write);
+  c->onCall(PunchHoleProc, Punch);
+  c->onCall(DeleteStripeletProc, DeleteStripelets);
+  c->onNode(GetFidMapProc, &GetFidMapRequest::primaryfid, kReads, GetFidMap);
+  c->onNode(AllocateFidProc, &AllocateFidRequest::primaryfid, kChanges, AllocateFid);
+  c->onNode(SyncFileProc, &SyncFileRequest::node, kChanges, Sync, true);
+  c->onNode(SyncFileAndConfirmProc, &SyncFileAndConfirmRequest::fid, kChanges, SyncAndConfirm,
+            true);
+  c->onNode(AdviseFileProc, &AdviseFileRequest::fid, kReads, Advise, true);
+  c->onNode(CreateConfirmProc, &CreateConfirmRequest::childfid, kChanges, ConfirmDangling);
+  c->onNode(DeleteDanglingProc, &DeleteDanglingRequest::childfid, kChanges, DeleteDangling);
+  c->onContainer(CreateDanglingWithTimeoutProc, &CreateDanglingWithTimeoutRequest::cid, kChanges,
+                 CreateDangling);
+  c->onContainer(CreateStripeletProc, &CreateStripeletRequest::cid, kChanges, CreateStripelets);
 }
 
 }  // namespace kivo::fs::standin

@@ -34,15 +34,153 @@ void Describe(const StandInCluster::Volume& volume, diva::VolumeProperties* prop
   volume.mount.Put(properties->mutable_mountdirfid());
 }
 
+int LookUpContainers(StandInCluster& c, const diva::ContainerLookupRequest& request,
+                     diva::ContainerLookupResponse& reply) {
+  for (const uint32_t cid : request.containerid()) {
+    const auto found = c.containers.find(cid);
+    if (found == c.containers.end()) return ENOENT;
+    c.Describe(found->second, reply.add_containers());
+  }
+  return 0;
+}
+
+// Where a volume's root directory lies; without a volume only where this service itself is.
+int LookUpRoot(StandInCluster& c, const diva::ContainerRootLookupRequest& request,
+               diva::ContainerRootLookupResponse& reply) {
+  if (request.has_rootpath()) {
+    const auto* volume = c.FindVolume(0, request.rootpath());
+    if (!volume) return ENOENT;
+    c.Describe(c.containers.at(volume->cids[0]), reply.mutable_container());
+  }
+  if (request.needzkinfo()) reply.set_zkconnectstring(kZooKeeper);
+  if (request.wantclienttopo()) reply.set_clienttopo("/data/default-rack/client");
+  if (!request.wantdivaips()) return 0;
+  for (const bool running : {true, false}) {
+    for (int i = 0; i < c.options().divas; ++i) {
+      if (c.diva(i).running() != running) continue;
+      IPPort* address = reply.add_ipports();
+      address->add_hosts(kLoopback);
+      address->set_port(c.diva(i).port());
+      if (!running) *reply.add_unreachableipports() = *address;
+    }
+  }
+  return 0;
+}
+
+// A file server is said to have failed. When it has, the next one becomes the master.
+int ReplaceFailedServer(StandInCluster& c, const diva::ContainerOnFileServerFailRequest& request,
+                        diva::ContainerOnFileServerFailResponse& reply) {
+  const auto found = c.containers.find(request.containerid());
+  if (found == c.containers.end()) return ENOENT;
+  std::vector<int>& servers = found->second.servers;
+  const auto alive =
+      std::find_if(servers.begin(), servers.end(), [&](int i) { return c.server(i).running(); });
+  if (alive == servers.end()) return ESRCH;
+  std::rotate(servers.begin(), alive, alive + 1);
+  c.Describe(found->second, reply.mutable_container());
+  return c.server(servers[0]).port() == request.fileserver().port() ? EAGAIN : 0;
+}
+
+int LookUpVolume(StandInCluster& c, const diva::VolumeLookupRequest& request,
+                 diva::VolumeLookupResponse& reply) {
+  reply.set_clustercapacitysizemb(kCapacityMb);
+  reply.set_clusteroccupiedsizemb(UsedMb(c, nullptr));
+  const auto container = c.containers.find(request.rootcid());
+  const int id = container == c.containers.end() ? request.volumeid() : container->second.volume;
+  const auto* volume = c.FindVolume(id, request.volumename());
+  if (!volume) return ENOENT;
+  diva::VolumeInfo* info = reply.mutable_volinfo();
+  info->set_volumeid(volume->id);
+  Describe(*volume, info->mutable_volproperties());
+  info->mutable_volquota()->set_volumeusedsizemb(UsedMb(c, volume));
+  c.Describe(c.containers.at(volume->cids[0]), info->mutable_rootcontainer());
+  return 0;
+}
+
+int LookUpVolumeProperties(StandInCluster& c, const diva::VolumePropertiesLookupRequest& request,
+                           diva::VolumePropertiesLookupResponse& reply) {
+  const auto* volume = c.FindVolume(request.volumeid(), "");
+  if (!volume) return ENOENT;
+  Describe(*volume, reply.mutable_volproperties());
+  return 0;
+}
+
+int ListContainers(StandInCluster& c, const diva::VolumeContainersMapRequest& request,
+                   diva::VolumeContainersMapResponse& reply) {
+  const auto* volume = c.FindVolume(request.volumeid(), request.volumename());
+  if (!volume) return ENOENT;
+  for (const uint32_t cid : volume->cids) {
+    if (static_cast<int>(cid) < request.startcontainerid()) continue;
+    if (reply.containers_size() == request.numcontainers()) {
+      reply.set_hasmorecontainers(true);
+      break;
+    }
+    c.Describe(c.containers.at(cid), reply.add_containers());
+  }
+  return 0;
+}
+
+int GetClusterInfo(StandInCluster& c, const diva::ClusterInfoRequest&,
+                   diva::ClusterInfoResponse& reply) {
+  const uint64_t used = UsedMb(c, nullptr);
+  reply.set_clustercapacitysizemb(kCapacityMb);
+  reply.set_clusteroccupiedsizemb(used);
+  reply.set_clusterfreesizemb(kCapacityMb - used);
+  reply.set_zkconnectstring(kZooKeeper);
+  return 0;
+}
+
+int GetZooKeeper(StandInCluster&, const diva::GetZkConnectStringRequest&,
+                 diva::GetZkConnectStringResponse& reply) {
+  reply.set_zkconnectstring(kZooKeeper);
+  return 0;
+}
+
 // All users and groups of this host are users of the cluster.
-int ResolveUser(const passwd* user, CredentialsMsg* creds) {
+int ResolveUser(StandInCluster&, const diva::ResolveUserRequest& request,
+                diva::ResolveUserResponse& reply) {
+  const passwd* user =
+      request.has_username() ? getpwnam(request.username().c_str()) : getpwuid(request.uid());
   if (!user) return EINVAL;
+  CredentialsMsg* creds = reply.mutable_creds();
   creds->set_uid(user->pw_uid);
   creds->set_username(user->pw_name);
   gid_t groups[256];
   int count = std::size(groups);
   getgrouplist(user->pw_name, user->pw_gid, groups, &count);
   for (int i = 0; i < std::min<int>(count, std::size(groups)); ++i) creds->add_gids(groups[i]);
+  return 0;
+}
+
+int ResolveNames(StandInCluster&, const diva::ResolveCredsRequest& request,
+                 diva::ResolveCredsResponse& reply) {
+  if (request.has_username()) {
+    const passwd* user = getpwnam(request.username().c_str());
+    if (!user) return EINVAL;
+    reply.set_uid(user->pw_uid);
+  }
+  if (request.has_groupname()) {
+    const group* group = getgrnam(request.groupname().c_str());
+    if (!group) return EINVAL;
+    reply.set_gid(group->gr_gid);
+  }
+  return 0;
+}
+
+int GetServerKey(StandInCluster& c, const diva::GetServerKeyRequest&,
+                 diva::GetServerKeyResponse& reply) {
+  reply.mutable_serverkey()->set_key(c.options().serverKey);
+  return 0;
+}
+
+int GetServerTicket(StandInCluster& c, const diva::GetServerTicketRequest& request,
+                    diva::GetServerTicketResponse& reply) {
+  *reply.mutable_serverticket() = MakeTicket(c.options().serverKey, request.creds().uid());
+  return 0;
+}
+
+template <class Request, class Reply>
+int Accept(StandInCluster&, const Request&, Reply&) {
   return 0;
 }
 
@@ -65,153 +203,29 @@ void StandInCluster::Describe(const Container& container, diva::ContainerInfo* i
 }
 
 void ServeLocations(StandInCluster* c) {
-  c->onLocked<diva::ContainerLookupRequest, diva::ContainerLookupResponse>(
-      DivaProgramId, diva::ContainerLookupProc, [c](auto& request, auto& reply, Call&) {
-        for (const uint32_t cid : request.containerid()) {
-          const auto found = c->containers.find(cid);
-          if (found == c->containers.end()) return ENOENT;
-          c->Describe(found->second, reply.add_containers());
-        }
-        return 0;
-      });
-
-  // Where a volume's root directory lies; without a volume only where this service itself is.
-  c->onLocked<diva::ContainerRootLookupRequest, diva::ContainerRootLookupResponse>(
-      DivaProgramId, diva::ContainerRootLookupProc, [c](auto& request, auto& reply, Call&) {
-        if (request.has_rootpath()) {
-          const auto* volume = c->FindVolume(0, request.rootpath());
-          if (!volume) return ENOENT;
-          c->Describe(c->containers.at(volume->cids[0]), reply.mutable_container());
-        }
-        if (request.needzkinfo()) reply.set_zkconnectstring(kZooKeeper);
-        if (request.wantclienttopo()) reply.set_clienttopo("/data/default-rack/client");
-        if (!request.wantdivaips()) return 0;
-        for (const bool running : {true, false}) {
-          for (int i = 0; i < c->options().divas; ++i) {
-            if (c->diva(i).running() != running) continue;
-            IPPort* address = reply.add_ipports();
-            address->add_hosts(kLoopback);
-            address->set_port(c->diva(i).port());
-            if (!running) *reply.add_unreachableipports() = *address;
-          }
-        }
-        return 0;
-      });
-
-  // A file server is said to have failed. When it has, the next one becomes the master.
-  c->onLocked<diva::ContainerOnFileServerFailRequest, diva::ContainerOnFileServerFailResponse>(
-      DivaProgramId, diva::ContainerOnFileServerFailProc, [c](auto& request, auto& reply, Call&) {
-        const auto found = c->containers.find(request.containerid());
-        if (found == c->containers.end()) return ENOENT;
-        std::vector<int>& servers = found->second.servers;
-        const auto alive = std::find_if(servers.begin(), servers.end(),
-                                        [c](int i) { return c->server(i).running(); });
-        if (alive == servers.end()) return ESRCH;
-        std::rotate(servers.begin(), alive, alive + 1);
-        c->Describe(found->second, reply.mutable_container());
-        return c->server(servers[0]).port() == request.fileserver().port() ? EAGAIN : 0;
-      });
-
-  c->onLocked<diva::VolumeLookupRequest, diva::VolumeLookupResponse>(
-      DivaProgramId, diva::VolumeLookupProc, [c](auto& request, auto& reply, Call&) {
-        const auto container = c->containers.find(request.rootcid());
-        const auto* volume = c->FindVolume(
-            container == c->containers.end() ? request.volumeid() : container->second.volume,
-            request.volumename());
-        reply.set_clustercapacitysizemb(kCapacityMb);
-        reply.set_clusteroccupiedsizemb(UsedMb(*c, nullptr));
-        if (!volume) return ENOENT;
-        diva::VolumeInfo* info = reply.mutable_volinfo();
-        info->set_volumeid(volume->id);
-        Describe(*volume, info->mutable_volproperties());
-        info->mutable_volquota()->set_volumeusedsizemb(UsedMb(*c, volume));
-        c->Describe(c->containers.at(volume->cids[0]), info->mutable_rootcontainer());
-        return 0;
-      });
-
-  c->onLocked<diva::VolumePropertiesLookupRequest, diva::VolumePropertiesLookupResponse>(
-      DivaProgramId, diva::VolumePropertiesLookupProc, [c](auto& request, auto& reply, Call&) {
-        const auto* volume = c->FindVolume(request.volumeid(), "");
-        if (!volume) return ENOENT;
-        Describe(*volume, reply.mutable_volproperties());
-        return 0;
-      });
-
-  c->onLocked<diva::VolumeContainersMapRequest, diva::VolumeContainersMapResponse>(
-      DivaProgramId, diva::VolumeContainersMapProc, [c](auto& request, auto& reply, Call&) {
-        const auto* volume = c->FindVolume(request.volumeid(), request.volumename());
-        if (!volume) return ENOENT;
-        for (const uint32_t cid : volume->cids) {
-          if (static_cast<int>(cid) < request.startcontainerid()) continue;
-          if (reply.containers_size() == request.numcontainers()) {
-            reply.set_hasmorecontainers(true);
-            break;
-          }
-          c->Describe(c->containers.at(cid), reply.add_containers());
-        }
-        return 0;
-      });
-
-  c->on<diva::SnapshotRemoveRequest, diva::SnapshotRemoveResponse>(
-      DivaProgramId, diva::SnapshotRemoveProc, [](auto&, auto&, Call&) { return 0; });
-
-  c->on<diva::ClusterGroupListRequest, diva::ClusterGroupListResponse>(
-      DivaProgramId, diva::ClusterGroupListProc, [](auto&, auto&, Call&) { return 0; });
-
-  c->onLocked<diva::ClusterInfoRequest, diva::ClusterInfoResponse>(
-      DivaProgramId, diva::ClusterInfoProc, [c](auto&, auto& reply, Call&) {
-        const uint64_t used = UsedMb(*c, nullptr);
-        reply.set_clustercapacitysizemb(kCapacityMb);
-        reply.set_clusteroccupiedsizemb(used);
-        reply.set_clusterfreesizemb(kCapacityMb - used);
-        reply.set_zkconnectstring(kZooKeeper);
-        return 0;
-      });
-
-  c->on<diva::GetZkConnectStringRequest, diva::GetZkConnectStringResponse>(
-      DivaProgramId, diva::GetZkConnectStringProc, [](auto&, auto& reply, Call&) {
-        reply.set_zkconnectstring(kZooKeeper);
-        return 0;
-      });
-
-  c->onLocked<diva::ResolveUserRequest, diva::ResolveUserResponse>(
-      DivaProgramId, diva::ResolveUserProc, [](auto& request, auto& reply, Call&) {
-        return ResolveUser(
-            request.has_username() ? getpwnam(request.username().c_str()) : getpwuid(request.uid()),
-            reply.mutable_creds());
-      });
-
-  c->onLocked<diva::ResolveCredsRequest, diva::ResolveCredsResponse>(
-      DivaProgramId, diva::ResolveCredsProc, [](auto& request, auto& reply, Call&) {
-        if (request.has_username()) {
-          const passwd* user = getpwnam(request.username().c_str());
-          if (!user) return EINVAL;
-          reply.set_uid(user->pw_uid);
-        }
-        if (request.has_groupname()) {
-          const group* group = getgrnam(request.groupname().c_str());
-          if (!group) return EINVAL;
-          reply.set_gid(group->gr_gid);
-        }
-        return 0;
-      });
-
-  if (const std::string& key = c->options().serverKey; !key.empty()) {
-    c->on<diva::GetServerKeyRequest, diva::GetServerKeyResponse>(
-        DivaProgramId, diva::GetServerKeyProc, [key](auto&, auto& reply, Call&) {
-          reply.mutable_serverkey()->set_key(key);
-          return 0;
-        });
-    c->on<diva::GetServerTicketRequest, diva::GetServerTicketResponse>(
-        DivaProgramId, diva::GetServerTicketProc, [key](auto& request, auto& reply, Call&) {
-          *reply.mutable_serverticket() = MakeTicket(key, request.creds().uid());
-          return 0;
-        });
+  const auto on = [c](int procedure, auto* function) {
+    c->onLocked(DivaProgramId, procedure, function);
+  };
+  on(diva::ContainerLookupProc, LookUpContainers);
+  on(diva::ContainerRootLookupProc, LookUpRoot);
+  on(diva::ContainerOnFileServerFailProc, ReplaceFailedServer);
+  on(diva::VolumeLookupProc, LookUpVolume);
+  on(diva::VolumePropertiesLookupProc, LookUpVolumeProperties);
+  on(diva::VolumeContainersMapProc, ListContainers);
+  on(diva::SnapshotRemoveProc, Accept<diva::SnapshotRemoveRequest, diva::SnapshotRemoveResponse>);
+  on(diva::ClusterGroupListProc,
+     Accept<diva::ClusterGroupListRequest, diva::ClusterGroupListResponse>);
+  on(diva::ClusterInfoProc, GetClusterInfo);
+  on(diva::GetZkConnectStringProc, GetZooKeeper);
+  on(diva::ResolveUserProc, ResolveUser);
+  on(diva::ResolveCredsProc, ResolveNames);
+  if (!c->options().serverKey.empty()) {
+    on(diva::GetServerKeyProc, GetServerKey);
+    on(diva::GetServerTicketProc, GetServerTicket);
   }
-
-  c->on<clustermetrics::ExecuteCommandRequest, clustermetrics::ExecuteCommandResponse>(
+  c->onLocked(
       HoststatsProgramId, clustermetrics::ExecuteCommandProc,
-      [](auto&, auto&, Call&) { return 0; });
+      Accept<clustermetrics::ExecuteCommandRequest, clustermetrics::ExecuteCommandResponse>);
 }
 
 }  // namespace kivo::fs::standin

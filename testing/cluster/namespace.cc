@@ -38,19 +38,17 @@ bool IsName(const std::string& name) {
   return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos;
 }
 
-// The requests that make an entry differ only in the node they make: make(Node* parent).
+// The requests that make an entry differ only in the node they make.
 template <class Request, class Reply, class Make>
-int CreateEntry(StandInCluster* c, const Request& request, Reply& reply, Call& call, Make make) {
-  Node* parent;
-  if (const int err = c->Reach(call, request.parent(), true, &parent)) return err;
+int CreateEntry(StandInCluster& c, Node* parent, const Request& request, Reply& reply, Make make) {
   if (parent->attr->type() != FTDirectory) return ENOTDIR;
   if (!IsName(request.name())) return EINVAL;
   if (request.name().size() > 255) return ENAMETOOLONG;
-  Node* child = c->tree.Child(*parent, request.name());
+  Node* child = c.tree.Child(*parent, request.name());
   const int status = child ? EEXIST : MayChange(*parent, request.creds()) ? 0 : EACCES;
   if (status == 0) {
-    child = make(parent);
-    c->tree.Link(parent, request.name(), child);
+    child = make();
+    c.tree.Link(parent, request.name(), child);
     Apply(request.sattr(), child);
   }
   if (child) {
@@ -60,36 +58,39 @@ int CreateEntry(StandInCluster* c, const Request& request, Reply& reply, Call& c
   *reply.mutable_postparentattr() = *parent->attr;
   if constexpr (requires { reply.set_containernumblocks(0); }) {
     if (request.needcontainersize()) {
-      reply.set_containernumblocks(c->tree.CountPages(parent->fid.cid));
+      reply.set_containernumblocks(c.tree.CountPages(parent->fid.cid));
     }
   }
   return status;
 }
 
-// Finds the entry that a request removes.
-template <class Request>
-int FindEntry(StandInCluster* c, const Request& request, const Call& call, Node** parent,
-              Node** child) {
-  if (const int err = c->Reach(call, request.parent(), true, parent)) return err;
+// Removes an entry that `refuse` does not return an error for.
+template <class Request, class Reply, class Refuse>
+int RemoveEntry(StandInCluster& c, Node* parent, const Request& request, Reply& reply,
+                Refuse refuse) {
   if (!IsName(request.name())) return EINVAL;
-  if (!MayChange(**parent, request.creds())) return EACCES;
-  *child = c->tree.Child(**parent, request.name());
-  return *child ? 0 : ENOENT;
+  if (!MayChange(*parent, request.creds())) return EACCES;
+  const Node* child = c.tree.Child(*parent, request.name());
+  if (!child) return ENOENT;
+  if (const int err = refuse(*child)) return err;
+  c.tree.Remove(c.tree.Unlink(parent, request.name()));
+  *reply.mutable_postparentattr() = *parent->attr;
+  return 0;
 }
 
-int Rename(StandInCluster* c, const RenameRequest& request, RenameResponse& reply, Call& call) {
-  Node *from, *to;
-  if (const int err = c->Reach(call, request.dstparent(), true, &to)) return err;
-  from = c->tree.Find(request.srcparent());
+int VolumeOf(StandInCluster& c, const Node* node) { return c.containers.at(node->fid.cid).volume; }
+
+int Rename(StandInCluster& c, Node* to, const RenameRequest& request, RenameResponse& reply) {
+  Node* from = c.tree.Find(request.srcparent());
   if (!from) return ESTALE;
   if (!IsName(request.srcname()) || !IsName(request.dstname())) return EINVAL;
   if (!MayChange(*from, request.creds()) || !MayChange(*to, request.creds())) return EACCES;
-  if (c->containers.at(from->fid.cid).volume != c->containers.at(to->fid.cid).volume) return EXDEV;
-  Node* moved = c->tree.Child(*from, request.srcname());
-  Node* replaced = c->tree.Child(*to, request.dstname());
+  if (VolumeOf(c, from) != VolumeOf(c, to)) return EXDEV;
+  Node* moved = c.tree.Child(*from, request.srcname());
+  Node* replaced = c.tree.Child(*to, request.dstname());
   if (!moved) return ENOENT;
   const bool directory = moved->attr->type() == FTDirectory;
-  for (const Node* above = to; directory; above = c->tree.Find(above->attr->parent())) {
+  for (const Node* above = to; directory; above = c.tree.Find(above->attr->parent())) {
     if (above == moved) return EINVAL;
     if (above->fid == Fid(above->attr->parent())) break;
   }
@@ -98,10 +99,10 @@ int Rename(StandInCluster* c, const RenameRequest& request, RenameResponse& repl
       const bool other = replaced->attr->type() == FTDirectory;
       if (directory != other) return other ? EISDIR : ENOTDIR;
       if (!replaced->entries.empty()) return ENOTEMPTY;
-      c->tree.Remove(c->tree.Unlink(to, request.dstname()));
+      c.tree.Remove(c.tree.Unlink(to, request.dstname()));
     }
-    c->tree.Unlink(from, request.srcname());
-    c->tree.Link(to, request.dstname(), moved);
+    c.tree.Unlink(from, request.srcname());
+    c.tree.Link(to, request.dstname(), moved);
     Stamp(moved->attr->mutable_ctime());
   }
   *reply.mutable_postsrcparentattr() = *from->attr;
@@ -109,57 +110,60 @@ int Rename(StandInCluster* c, const RenameRequest& request, RenameResponse& repl
   return 0;
 }
 
-int WalkPath(StandInCluster* c, const PathWalkPlusRequest& request, PathWalkPlusResponse& reply,
+// Why a walk ends at this node, or WalkAbortedOnError when it goes on.
+PathWalkStatus EndsAt(const Node& node, bool last, bool sameContainer, bool atBuckets) {
+  const int type = node.attr->type();
+  if (type == FTSymlink) return WalkAbortedAtSymlink;
+  if (type == FTVolLink) return WalkAbortedAtVolLink;
+  if (atBuckets && type == FTDirectory && node.attr->subtype() == FSTDirS3Bucket) {
+    return WalkAbortedAtS3Bucket;
+  }
+  if (last) return WalkDone;
+  return sameContainer ? WalkAbortedOnError : WalkAbortedAtContainer;
+}
+
+int PathWalk(StandInCluster& c, const PathWalkPlusRequest& request, PathWalkPlusResponse& reply,
              Call& call) {
-  Node* node;
+  std::lock_guard lock(c.mutex);
   reply.set_pstatus(WalkAbortedOnError);
-  if (const int err = c->Reach(call, request.parent(), false, &node)) return err;
+  Node* node;
+  if (const int err = c.Reach(call, request.parent(), kReads, &node)) return err;
   const uint32_t cid = node->fid.cid;
-  int left = request.pathcomponents_size();
-  for (const std::string& name : request.pathcomponents()) {
+  for (int i = 0; i < request.pathcomponents_size(); ++i) {
     if (node->attr->type() != FTDirectory) return ENOTDIR;
     if (!Granted(*node, request.creds(), kLookupAccess)) return EACCES;
-    node = c->tree.Child(*node, name);
+    node = c.tree.Child(*node, request.pathcomponents(i));
     if (!node) return ENOENT;
     PathWalkComponentResult* result = reply.add_presult();
     node->fid.Put(result->mutable_node());
     *result->mutable_attr() = *node->attr;
-    --left;
-    const int type = node->attr->type();
-    const bool bucket = type == FTDirectory && node->attr->subtype() == FSTDirS3Bucket;
-    reply.set_pstatus(type == FTSymlink                     ? WalkAbortedAtSymlink
-                      : type == FTVolLink                   ? WalkAbortedAtVolLink
-                      : bucket && request.abortats3bucket() ? WalkAbortedAtS3Bucket
-                      : left > 0 && node->fid.cid != cid    ? WalkAbortedAtContainer
-                      : left == 0                           ? WalkDone
-                                                            : WalkAbortedOnError);
+    reply.set_pstatus(EndsAt(*node, i + 1 == request.pathcomponents_size(), node->fid.cid == cid,
+                             request.abortats3bucket()));
     if (reply.pstatus() != WalkAbortedOnError) return 0;
   }
   return EINVAL;
 }
 
-int ListDirectory(StandInCluster* c, const ReaddirRequest& request, ReaddirResponse& reply,
-                  Call& call) {
-  Node* directory;
-  if (const int err = c->Reach(call, request.parent(), false, &directory)) return err;
+int Readdir(StandInCluster& c, Node* directory, const ReaddirRequest& request,
+            ReaddirResponse& reply) {
   if (directory->attr->type() != FTDirectory) return ENOTDIR;
   if (!Granted(*directory, request.creds(), kReadAccess)) return EACCES;
   if (request.needrespattrsparent()) *reply.mutable_parentattr() = *directory->attr;
   size_t bytes = 0;
+  // False when the reply is full. The first entry always has room.
   const auto add = [&](uint64_t cookie, const std::string& name) {
-    const bool full = reply.ent_size() > 0 &&
-                      (reply.ent_size() >= int(request.dircount()) || bytes >= request.bytecount());
-    if (full) return false;
-    const Node* node = c->tree.Child(*directory, name);
+    const uint32_t count = reply.ent_size();
+    if (count > 0 && (count >= request.dircount() || bytes >= request.bytecount())) return false;
+    const Node* node = c.tree.Child(*directory, name);
     ReaddirEnt* entry = reply.add_ent();
     entry->set_cookie(cookie);
     entry->set_name(name);
     node->fid.Put(entry->mutable_node());
-    // The type always, or a client could not tell what it is to remove.
-    entry->mutable_attr()->set_type(node->attr->type());
     const bool wanted =
         request.dironlyattrs() ? node->attr->type() == FTDirectory : request.needrespattrschild();
     if (wanted) *entry->mutable_attr() = *node->attr;
+    // The type always, or a client could not tell what it is to remove.
+    entry->mutable_attr()->set_type(node->attr->type());
     bytes += entry->ByteSizeLong();
     return true;
   };
@@ -173,221 +177,195 @@ int ListDirectory(StandInCluster* c, const ReaddirRequest& request, ReaddirRespo
   return 0;
 }
 
-// The path inside the volume, "" for its root directory.
-std::string PathOf(StandInCluster* c, const Node* node) {
+// The path inside the volume. That of a volume's root directory is empty, except the cluster's.
+std::string PathOf(StandInCluster& c, const Node* node) {
+  const auto& volume = c.volumes[VolumeOf(c, node)];
+  if (volume.mount == Fid() && node->fid == FileTree::Root(volume.cids[0])) return "/";
   std::string path;
   while (node && node->fid != Fid(node->attr->parent())) {
     path = "/" + node->name + path;
-    node = c->tree.Find(node->attr->parent());
+    node = c.tree.Find(node->attr->parent());
   }
   return path;
+}
+
+int Getattr(StandInCluster&, Node* node, const GetattrRequest&, GetattrResponse& reply) {
+  *reply.mutable_attr() = *node->attr;
+  return 0;
+}
+
+int Setattr(StandInCluster&, Node* node, const SetattrRequest& request, SetattrResponse& reply) {
+  const SetattrMsg& change = request.sattr();
+  const uint32_t uid = request.creds().uid();
+  const bool owner = uid == 0 || uid == node->attr->uid();
+  if (!owner && (change.has_mode() || change.has_uid() || change.has_gid())) return EPERM;
+  if (!owner && change.has_size64() && !Granted(*node, request.creds(), kWriteAccess)) {
+    return EACCES;
+  }
+  Apply(change, node);
+  *reply.mutable_attr() = *node->attr;
+  reply.mutable_attr()->set_atimeupdateneeded(false);
+  return 0;
+}
+
+int Permission(StandInCluster&, Node* node, const PermissionRequest& request,
+               PermissionResponse& reply) {
+  reply.set_access(Granted(*node, request.creds(), request.access()));
+  return 0;
+}
+
+int GetRoot(StandInCluster& c, const GetRootRequest& request, GetRootResponse& reply) {
+  const auto& volume = c.volumes[c.containers.at(request.cid()).volume];
+  FileTree::Root(volume.cids[0]).Put(reply.mutable_fid());
+  return 0;
+}
+
+int Create(StandInCluster& c, Node* parent, const CreateRequest& request, CreateResponse& reply) {
+  return CreateEntry(c, parent, request, reply,
+                     [&] { return c.tree.Create(*parent, FTRegular, parent->fid.cid); });
+}
+
+int Mkdir(StandInCluster& c, Node* parent, const MkdirRequest& request, MkdirResponse& reply) {
+  return CreateEntry(c, parent, request, reply, [&] {
+    const auto& cids = c.volumes[VolumeOf(c, parent)].cids;
+    const bool spread = c.options().spreadDirectories;
+    return c.tree.Create(*parent, FTDirectory,
+                         spread ? cids[parent->nextSerial % cids.size()] : parent->fid.cid);
+  });
+}
+
+int CreateBucket(StandInCluster& c, Node* parent, const MkdirRequest& request,
+                 MkdirResponse& reply) {
+  const int status = Mkdir(c, parent, request, reply);
+  if (status == 0) {
+    c.tree.Find(reply.child())->attr->set_subtype(FSTDirS3Bucket);
+    reply.mutable_postchildattr()->set_subtype(FSTDirS3Bucket);
+  }
+  return status;
+}
+
+int Symlink(StandInCluster& c, Node* parent, const SymlinkRequest& request,
+            SymlinkResponse& reply) {
+  return CreateEntry(c, parent, request, reply, [&] {
+    Node* made = c.tree.Create(*parent, FTSymlink, parent->fid.cid);
+    made->target = request.symname();
+    made->attr->set_size(made->target.size());
+    made->attr->set_iskivosymlink(request.iskivosymlink());
+    return made;
+  });
+}
+
+int CreateDevice(StandInCluster& c, Node* parent, const CreateDevRequest& request,
+                 CreateDevResponse& reply) {
+  return CreateEntry(c, parent, request, reply, [&] {
+    Node* made = c.tree.Create(*parent, FTDevice, parent->fid.cid);
+    made->attr->set_subtype(request.subtype());
+    made->attr->set_majornumber(request.majornumber());
+    made->attr->set_minornumber(request.minornumber());
+    return made;
+  });
+}
+
+int HardLink(StandInCluster& c, Node* directory, const HardLinkRequest& request,
+             HardLinkResponse& reply) {
+  Node* node = c.tree.Find(request.sourcefid());
+  if (!node) return ESTALE;
+  if (!IsName(request.linkname())) return EINVAL;
+  if (node->attr->type() == FTDirectory) return EPERM;
+  if (VolumeOf(c, node) != VolumeOf(c, directory)) return EXDEV;
+  if (!MayChange(*directory, request.creds())) return EACCES;
+  if (c.tree.Child(*directory, request.linkname())) return EEXIST;
+  c.tree.Link(directory, request.linkname(), node);
+  *reply.mutable_postsourceattr() = *node->attr;
+  *reply.mutable_posttargetdirattr() = *directory->attr;
+  return 0;
+}
+
+int Unlink(StandInCluster& c, Node* parent, const UnlinkRequest& request, UnlinkResponse& reply) {
+  return RemoveEntry(c, parent, request, reply, [](const Node& child) {
+    return child.attr->type() == FTDirectory ? EISDIR : 0;
+  });
+}
+
+int Rmdir(StandInCluster& c, Node* parent, const RmdirRequest& request, RmdirResponse& reply) {
+  return RemoveEntry(c, parent, request, reply, [](const Node& child) {
+    if (child.attr->type() != FTDirectory) return ENOTDIR;
+    return child.entries.empty() ? 0 : ENOTEMPTY;
+  });
+}
+
+int Readlink(StandInCluster&, Node* node, const ReadlinkRequest&, ReadlinkResponse& reply) {
+  if (node->attr->type() != FTSymlink) return EINVAL;
+  reply.set_symname(node->target);
+  *reply.mutable_attr() = *node->attr;
+  return 0;
+}
+
+int GetPathForFid(StandInCluster& c, Node* node, const GetPathForFidRequest&,
+                  GetPathForFidResponse& reply) {
+  reply.set_pathname(PathOf(c, node));
+  reply.set_volid(VolumeOf(c, node));
+  return 0;
+}
+
+int SetXAttr(StandInCluster&, Node* node, const SetXAttrRequest& request, SetXAttrResponse&) {
+  node->xattrs[request.name()] = request.value();
+  if (request.name() == kAces) node->attr->set_hasace(true);
+  return 0;
+}
+
+int GetXAttr(StandInCluster&, Node* node, const GetXAttrRequest& request, GetXAttrResponse& reply) {
+  const auto found = node->xattrs.find(request.name());
+  if (found == node->xattrs.end()) return ENOENT;
+  reply.set_value(found->second);
+  return 0;
+}
+
+int ListXAttr(StandInCluster&, Node* node, const ListXAttrRequest&, ListXAttrResponse& reply) {
+  for (const auto& [name, value] : node->xattrs) reply.add_names(name);
+  return 0;
+}
+
+int RemoveXAttr(StandInCluster&, Node* node, const RemoveXAttrRequest& request,
+                RemoveXAttrResponse&) {
+  if (request.name() == kAces) node->attr->set_hasace(false);
+  return node->xattrs.erase(request.name()) ? 0 : ENOENT;
+}
+
+int ContainerStat(StandInCluster& c, const ContainerStatRequest& request,
+                  ContainerStatResponse& reply) {
+  reply.set_nblocks(c.tree.CountPages(request.cid()));
+  return 0;
 }
 
 }  // namespace
 
 void ServeNamespace(StandInCluster* c) {
-  constexpr int kProgram = FileServerProgramId;
-
-  c->onLocked<GetattrRequest, GetattrResponse>(
-      kProgram, GetattrProc, [c](auto& request, auto& reply, Call& call) {
-        Node* node;
-        if (const int err = c->Reach(call, request.node(), false, &node)) return err;
-        *reply.mutable_attr() = *node->attr;
-        return 0;
-      });
-
-  for (const int procedure : {SetattrProc, SetattrSUProc, UpdateAtimeProc}) {
-    c->onLocked<SetattrRequest, SetattrResponse>(
-        kProgram, procedure, [c](auto& request, auto& reply, Call& call) {
-          Node* node;
-          if (const int err = c->Reach(call, request.node(), true, &node)) return err;
-          const SetattrMsg& change = request.sattr();
-          const uint32_t uid = request.creds().uid();
-          const bool owner = uid == 0 || uid == node->attr->uid();
-          if (!owner && (change.has_mode() || change.has_uid() || change.has_gid())) return EPERM;
-          if (!owner && change.has_size64() && !Granted(*node, request.creds(), kWriteAccess)) {
-            return EACCES;
-          }
-          Apply(change, node);
-          *reply.mutable_attr() = *node->attr;
-          reply.mutable_attr()->set_atimeupdateneeded(false);
-          return 0;
-        });
-  }
-
-  c->onLocked<PermissionRequest, PermissionResponse>(
-      kProgram, PermissionProc, [c](auto& request, auto& reply, Call& call) {
-        Node* node;
-        if (const int err = c->Reach(call, request.fid(), false, &node)) return err;
-        reply.set_access(Granted(*node, request.creds(), request.access()));
-        return 0;
-      });
-
-  c->onLocked<GetRootRequest, GetRootResponse>(
-      kProgram, GetRootProc, [c](auto& request, auto& reply, Call&) {
-        const auto container = c->containers.find(request.cid());
-        if (container == c->containers.end()) return ENODEV;
-        FileTree::Root(c->volumes[container->second.volume].cids[0]).Put(reply.mutable_fid());
-        return 0;
-      });
-
-  c->onLocked<CreateRequest, CreateResponse>(
-      kProgram, CreateProc, [c](auto& request, auto& reply, Call& call) {
-        return CreateEntry(c, request, reply, call, [&](Node* parent) {
-          return c->tree.Create(*parent, FTRegular, parent->fid.cid);
-        });
-      });
-
-  for (const int procedure : {MkdirProc, MkdirSUProc, S3CreateBucketDirProc}) {
-    c->onLocked<MkdirRequest, MkdirResponse>(
-        kProgram, procedure, [c, procedure](auto& request, auto& reply, Call& call) {
-          return CreateEntry(c, request, reply, call, [&](Node* parent) {
-            uint32_t cid = parent->fid.cid;
-            if (c->options().spreadDirectories) {
-              const auto& cids = c->volumes[c->containers.at(cid).volume].cids;
-              cid = cids[parent->nextSerial % cids.size()];
-            }
-            Node* made = c->tree.Create(*parent, FTDirectory, cid);
-            if (procedure == S3CreateBucketDirProc) made->attr->set_subtype(FSTDirS3Bucket);
-            return made;
-          });
-        });
-  }
-
-  c->onLocked<SymlinkRequest, SymlinkResponse>(
-      kProgram, SymlinkProc, [c](auto& request, auto& reply, Call& call) {
-        return CreateEntry(c, request, reply, call, [&](Node* parent) {
-          Node* made = c->tree.Create(*parent, FTSymlink, parent->fid.cid);
-          made->target = request.symname();
-          made->attr->set_size(made->target.size());
-          made->attr->set_iskivosymlink(request.iskivosymlink());
-          return made;
-        });
-      });
-
-  c->onLocked<CreateDevRequest, CreateDevResponse>(
-      kProgram, CreateDevProc, [c](auto& request, auto& reply, Call& call) {
-        return CreateEntry(c, request, reply, call, [&](Node* parent) {
-          Node* made = c->tree.Create(*parent, FTDevice, parent->fid.cid);
-          made->attr->set_subtype(request.subtype());
-          made->attr->set_majornumber(request.majornumber());
-          made->attr->set_minornumber(request.minornumber());
-          return made;
-        });
-      });
-
-  c->onLocked<HardLinkRequest, HardLinkResponse>(
-      kProgram, HardLinkProc, [c](auto& request, auto& reply, Call& call) {
-        Node* directory;
-        if (const int err = c->Reach(call, request.targetdirfid(), true, &directory)) return err;
-        Node* node = c->tree.Find(request.sourcefid());
-        if (!node) return ESTALE;
-        if (!IsName(request.linkname())) return EINVAL;
-        if (node->attr->type() == FTDirectory) return EPERM;
-        if (!MayChange(*directory, request.creds())) return EACCES;
-        if (c->tree.Child(*directory, request.linkname())) return EEXIST;
-        c->tree.Link(directory, request.linkname(), node);
-        *reply.mutable_postsourceattr() = *node->attr;
-        *reply.mutable_posttargetdirattr() = *directory->attr;
-        return 0;
-      });
-
-  c->onLocked<UnlinkRequest, UnlinkResponse>(
-      kProgram, UnlinkProc, [c](auto& request, auto& reply, Call& call) {
-        Node *parent, *child;
-        if (const int err = FindEntry(c, request, call, &parent, &child)) return err;
-        if (child->attr->type() == FTDirectory) return EISDIR;
-        c->tree.Remove(c->tree.Unlink(parent, request.name()));
-        *reply.mutable_postparentattr() = *parent->attr;
-        return 0;
-      });
-
-  c->onLocked<RmdirRequest, RmdirResponse>(
-      kProgram, RmdirProc, [c](auto& request, auto& reply, Call& call) {
-        Node *parent, *child;
-        if (const int err = FindEntry(c, request, call, &parent, &child)) return err;
-        if (child->attr->type() != FTDirectory) return ENOTDIR;
-        if (!child->entries.empty()) return ENOTEMPTY;
-        c->tree.Remove(c->tree.Unlink(parent, request.name()));
-        *reply.mutable_postparentattr() = *parent->attr;
-        return 0;
-      });
-
-  c->onLocked<RenameRequest, RenameResponse>(
-      kProgram, RenameProc,
-      [c](auto& request, auto& reply, Call& call) { return Rename(c, request, reply, call); });
-
-  c->onLocked<ReadlinkRequest, ReadlinkResponse>(
-      kProgram, ReadlinkProc, [c](auto& request, auto& reply, Call& call) {
-        Node* node;
-        if (const int err = c->Reach(call, request.node(), false, &node)) return err;
-        if (node->attr->type() != FTSymlink) return EINVAL;
-        reply.set_symname(node->target);
-        *reply.mutable_attr() = *node->attr;
-        return 0;
-      });
-
-  c->onLocked<PathWalkPlusRequest, PathWalkPlusResponse>(
-      kProgram, PathWalkPlusProc,
-      [c](auto& request, auto& reply, Call& call) { return WalkPath(c, request, reply, call); });
-
-  c->onLocked<ReaddirRequest, ReaddirResponse>(kProgram, ReaddirProc,
-                                               [c](auto& request, auto& reply, Call& call) {
-                                                 return ListDirectory(c, request, reply, call);
-                                               });
-
-  c->onLocked<GetPathForFidRequest, GetPathForFidResponse>(
-      kProgram, GetPathForFidProc, [c](auto& request, auto& reply, Call& call) {
-        Node* node;
-        if (const int err = c->Reach(call, request.node(), false, &node)) return err;
-        const auto& volume = c->volumes[c->containers.at(node->fid.cid).volume];
-        const bool top = node->fid == FileTree::Root(volume.cids[0]) && volume.mount == Fid();
-        reply.set_pathname(top ? "/" : PathOf(c, node));
-        reply.set_volid(volume.id);
-        return 0;
-      });
-
-  c->onLocked<SetXAttrRequest, SetXAttrResponse>(
-      kProgram, SetXAttrProc, [c](auto& request, auto&, Call& call) {
-        Node* node;
-        if (const int err = c->Reach(call, request.node(), true, &node)) return err;
-        node->xattrs[request.name()] = request.value();
-        if (request.name() == kAces) node->attr->set_hasace(true);
-        return 0;
-      });
-
-  c->onLocked<GetXAttrRequest, GetXAttrResponse>(
-      kProgram, GetXAttrProc, [c](auto& request, auto& reply, Call& call) {
-        Node* node;
-        if (const int err = c->Reach(call, request.node(), false, &node)) return err;
-        const auto found = node->xattrs.find(request.name());
-        if (found == node->xattrs.end()) return ENOENT;
-        reply.set_value(found->second);
-        return 0;
-      });
-
-  c->onLocked<ListXAttrRequest, ListXAttrResponse>(
-      kProgram, ListXAttrProc, [c](auto& request, auto& reply, Call& call) {
-        Node* node;
-        if (const int err = c->Reach(call, request.node(), false, &node)) return err;
-        for (const auto& [name, value] : node->xattrs) reply.add_names(name);
-        return 0;
-      });
-
-  c->onLocked<RemoveXAttrRequest, RemoveXAttrResponse>(
-      kProgram, RemoveXAttrProc, [c](auto& request, auto&, Call& call) {
-        Node* node;
-        if (const int err = c->Reach(call, request.node(), true, &node)) return err;
-        if (request.name() == kAces) node->attr->set_hasace(false);
-        return node->xattrs.erase(request.name()) ? 0 : ENOENT;
-      });
-
-  c->onLocked<ContainerStatRequest, ContainerStatResponse>(
-      kProgram, ContainerStatProc, [c](auto& request, auto& reply, Call&) {
-        if (!c->containers.contains(request.cid())) return ENODEV;
-        reply.set_nblocks(c->tree.CountPages(request.cid()));
-        return 0;
-      });
+  c->onNode(GetattrProc, &GetattrRequest::node, kReads, Getattr);
+  c->onNode(SetattrProc, &SetattrRequest::node, kChanges, Setattr);
+  c->onNode(SetattrSUProc, &SetattrRequest::node, kChanges, Setattr);
+  c->onNode(UpdateAtimeProc, &SetattrRequest::node, kChanges, Setattr);
+  c->onNode(PermissionProc, &PermissionRequest::fid, kReads, Permission);
+  c->onNode(CreateProc, &CreateRequest::parent, kChanges, Create);
+  c->onNode(MkdirProc, &MkdirRequest::parent, kChanges, Mkdir);
+  c->onNode(MkdirSUProc, &MkdirRequest::parent, kChanges, Mkdir);
+  c->onNode(S3CreateBucketDirProc, &MkdirRequest::parent, kChanges, CreateBucket);
+  c->onNode(SymlinkProc, &SymlinkRequest::parent, kChanges, Symlink);
+  c->onNode(CreateDevProc, &CreateDevRequest::parent, kChanges, CreateDevice);
+  c->onNode(HardLinkProc, &HardLinkRequest::targetdirfid, kChanges, HardLink);
+  c->onNode(UnlinkProc, &UnlinkRequest::parent, kChanges, Unlink);
+  c->onNode(RmdirProc, &RmdirRequest::parent, kChanges, Rmdir);
+  c->onNode(RenameProc, &RenameRequest::dstparent, kChanges, Rename);
+  c->onNode(ReadlinkProc, &ReadlinkRequest::node, kReads, Readlink);
+  c->onNode(ReaddirProc, &ReaddirRequest::parent, kReads, Readdir);
+  c->onNode(GetPathForFidProc, &GetPathForFidRequest::node, kReads, GetPathForFid);
+  c->onNode(SetXAttrProc, &SetXAttrRequest::node, kChanges, SetXAttr);
+  c->onNode(GetXAttrProc, &GetXAttrRequest::node, kReads, GetXAttr);
+  c->onNode(ListXAttrProc, &ListXAttrRequest::node, kReads, ListXAttr);
+  c->onNode(RemoveXAttrProc, &RemoveXAttrRequest::node, kChanges, RemoveXAttr);
+  c->onContainer(GetRootProc, &GetRootRequest::cid, kReads, GetRoot);
+  c->onContainer(ContainerStatProc, &ContainerStatRequest::cid, kReads, ContainerStat);
+  c->onCall(PathWalkPlusProc, PathWalk);
 }
 
 }  // namespace kivo::fs::standin

@@ -123,13 +123,17 @@ StandInCluster::Volume* StandInCluster::FindVolume(int id, const std::string& na
   return nullptr;
 }
 
-int StandInCluster::Reach(const Call& call, const FidMsg& fid, bool change, Node** node,
-                          int64_t* chunk) {
-  const auto container = containers.find(fid.cid());
+int StandInCluster::Reach(const Call& call, uint32_t cid, Access access) {
+  const auto container = containers.find(cid);
   if (container == containers.end()) return ENODEV;
   const std::vector<int>& servers = container->second.servers;
   if (std::find(servers.begin(), servers.end(), call.server) == servers.end()) return ENODEV;
-  if (change && servers.front() != call.server) return ESRCH;
+  return access == kChanges && servers.front() != call.server ? ESRCH : 0;
+}
+
+int StandInCluster::Reach(const Call& call, const FidMsg& fid, Access access, Node** node,
+                          int64_t* chunk) {
+  if (const int err = Reach(call, fid.cid(), access)) return err;
   *node = tree.Find(fid, chunk);
   return *node ? 0 : ESTALE;
 }

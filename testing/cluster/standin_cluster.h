@@ -19,6 +19,10 @@ class ContainerInfo;
 
 namespace kivo::fs::standin {
 
+inline constexpr int kFileServers = 28;  // their program
+
+enum Access { kReads, kChanges };
+
 class StandInCluster : public Procedures {
  public:
   struct Options {
@@ -73,13 +77,48 @@ class StandInCluster : public Procedures {
   std::map<uint32_t, Container> containers;
   std::map<int, Volume> volumes;
 
-  // Serves a procedure, as `on` does, with the mutex held.
-  template <class Request, class Reply, class Function>
-  void onLocked(int program, int procedure, Function function) {
-    on<Request, Reply>(program, procedure,
-                       [this, function](const Request& request, Reply& reply, Call& call) {
+  // Serves a procedure of the file servers by a function that takes the mutex itself.
+  template <class Request, class Reply>
+  void onCall(int procedure, int (*function)(StandInCluster&, const Request&, Reply&, Call&)) {
+    on<Request, Reply>(kFileServers, procedure,
+                       [=, this](const Request& request, Reply& reply, Call& call) {
+                         return function(*this, request, reply, call);
+                       });
+  }
+
+  // The functions of these run with the mutex held. onNode and onContainer are for what file
+  // servers answer about the node or the container that a field of the request names; with `chunks`
+  // the fid may be that of one of a file's chunks.
+  template <class Request, class Reply>
+  void onLocked(int program, int procedure,
+                int (*function)(StandInCluster&, const Request&, Reply&)) {
+    on<Request, Reply>(program, procedure, [=, this](const Request& request, Reply& reply, Call&) {
+      std::lock_guard lock(mutex);
+      return function(*this, request, reply);
+    });
+  }
+  template <class Request, class Reply>
+  void onNode(int procedure, const FidMsg& (Request::*fid)() const, Access access,
+              int (*function)(StandInCluster&, Node*, const Request&, Reply&),
+              bool chunks = false) {
+    on<Request, Reply>(
+        kFileServers, procedure, [=, this](const Request& request, Reply& reply, Call& call) {
+          std::lock_guard lock(mutex);
+          Node* node;
+          int64_t chunk;
+          const int err = Reach(call, (request.*fid)(), access, &node, chunks ? &chunk : nullptr);
+          return err ? err : function(*this, node, request, reply);
+        });
+  }
+
+  template <class Request, class Reply>
+  void onContainer(int procedure, uint32_t (Request::*cid)() const, Access access,
+                   int (*function)(StandInCluster&, const Request&, Reply&)) {
+    on<Request, Reply>(kFileServers, procedure,
+                       [=, this](const Request& request, Reply& reply, Call& call) {
                          std::lock_guard lock(mutex);
-                         return function(request, reply, call);
+                         const int err = Reach(call, (request.*cid)(), access);
+                         return err ? err : function(*this, request, reply);
                        });
   }
 
@@ -87,9 +126,10 @@ class StandInCluster : public Procedures {
   // By its number, or else its name. Null when there is none.
   Volume* FindVolume(int id, const std::string& name);
 
-  // Finds the node that a request is about, if the server that was asked may answer. Returns 19
-  // when it does not hold the container, 3 when it is to change it and is not the master.
-  [[nodiscard]] int Reach(const Call& call, const FidMsg& fid, bool change, Node** node,
+  // Whether the server that was asked may answer for a container. Returns 19 when it does not hold
+  // it, 3 when it is to change it and is not the master. The second finds a node, too.
+  [[nodiscard]] int Reach(const Call& call, uint32_t cid, Access access);
+  [[nodiscard]] int Reach(const Call& call, const FidMsg& fid, Access access, Node** node,
                           int64_t* chunk = nullptr);
   void Describe(const Container& container, diva::ContainerInfo* info);
 
