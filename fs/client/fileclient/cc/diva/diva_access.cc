@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/common/errors.h"
 #include "fs/common/trace.h"
 #include "fs/proto/clientdebug.pb.h"
 #include "fs/proto/common.pb.h"
@@ -20,7 +21,10 @@ int DivaAccess::SendReqToDIVA(uint16_t program, uint16_t procedure,
   if (!*diva) return EPIPE;
   KTRACE(Cidcache, Debug, "Sending RPC to DIVA: %s", (*diva)->GetPeerSockAddr().c_str());
   const uint64_t start = NowMillis();
-  const int err = RpcThr::SendRequest(*diva, program, procedure, &request, response);
+  int err = RpcThr::SendRequest(*diva, program, procedure, &request, response);
+  if (err == kErrAuthenticateAgain) {  // the DIVA is fine: it has started anew
+    err = RpcThr::SendRequest(*diva, program, procedure, &request, response);
+  }
   KTRACE(ProfileRpc, Debug,
          "Profile: DivaRpcDone: server %s took %ld msec for ProgId: %u ProcId: %u error %d ",
          (*diva)->GetPeerSockAddr().c_str(), static_cast<long>(NowMillis() - start), program,
@@ -42,11 +46,12 @@ RpcBinding* DivaAccess::GetDivaBinding(bool needsMaster) {
 
 bool DivaAccess::MoveToNextDiva(const RpcBinding* diva, int* numTries, bool moveMaster,
                                 bool invalidate) {
+  ++*numTries;
   if (client_.isKvStoreClient) return true;
   {
     std::lock_guard lock(divaMtx_);
     const bool found = table_.MoveOn(diva, moveMaster, invalidate, NowMillis());
-    if (++*numTries <= 2 * table_.size() && found) return false;
+    if (found && *numTries <= 2 * table_.size()) return false;
   }
   KTRACE(Cidcache, Debug, "No valid diva binding is found");
   if (rereadDivaInfo(Reread::kIfChangedOrOld)) {

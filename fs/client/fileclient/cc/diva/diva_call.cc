@@ -109,6 +109,9 @@ int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLi
         break;
     }
 
+    // Such a client has nowhere to move to, and has not waited for it.
+    if (client_.isKvStoreClient) seconds = DivaBackoffSecs(numTries, client_.hardMount);
+
     const int last = err != 0 ? err : status;
     if (client_.closing) return last;
     if (!client_.hardMount) {

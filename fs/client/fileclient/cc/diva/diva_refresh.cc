@@ -100,7 +100,7 @@ std::span<const IpAddr> AllAddresses(const DivaIpPortInfo& info) {
   return {info.divaIps, info.divaIpsIdx[last] + info.numIpsPerDiva[last]};
 }
 
-// In the order of their addresses, and on which port they are, nobody is interested.
+// Whether the one tells other processes as much as the other. Ports and the order don't matter.
 bool SameDivas(const DivaIpPortInfo& a, const DivaIpPortInfo& b) {
   const auto ofA = AllAddresses(a);
   const auto ofB = AllAddresses(b);
@@ -196,7 +196,7 @@ bool DivaAccess::AdoptNewDivas() {
     {
       std::lock_guard lock(divaMtx_);
       if (table_.entries().size() == DivaTable::DivaTabSz) break;
-      if (table_.Contains(binding)) continue;
+      if (!binding || table_.Contains(binding)) continue;
     }
     if (client_.closing) break;
 

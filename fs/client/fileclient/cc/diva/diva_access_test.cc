@@ -1,0 +1,594 @@
+// The DIVAs of a stand-in cluster, and what may go wrong with them.
+#include "fs/client/fileclient/cc/diva/diva_access.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "fs/client/fileclient/cc/core/client_init_params.h"
+#include "fs/client/fileclient/cc/core/fake_clock.h"
+#include "fs/client/fileclient/cc/core/thread_identity.h"
+#include "fs/client/fileclient/cc/diva/util_key.h"
+#include "fs/common/cluster_options.h"
+#include "fs/common/diva_ip_port_info.h"
+#include "fs/common/errors.h"
+#include "fs/common/security/security.h"
+#include "fs/proto/clientdebug.pb.h"
+#include "fs/proto/clustermetrics.pb.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/rpc/rpc_binding.h"
+#include "testing/cluster/standin_cluster.h"
+#include "testing/seal.h"
+#include "testing/temp_home.h"
+#include "testing/ticket.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::Fault;
+using standin::ScriptedPeer;
+using standin::StandInCluster;
+
+constexpr int kAny = standin::Procedures::kAny;
+constexpr int kAlways = standin::Procedures::kAlways;
+constexpr uint32_t kLoopback = 0x7f000001;
+constexpr int kRootVolume = 10;
+constexpr uint32_t kRootCid = 2049;
+
+IpAddr Ip(uint32_t address) {
+  IpAddr ip;
+  ip.CopyFrom(address);
+  return ip;
+}
+
+class DivaAccessTest : public ::testing::Test {
+ protected:
+  DivaAccessTest() {
+    EXPECT_EQ(ParseClusterOptions("standin", "secure=false"), 0);
+    SetClusterConfParsingDone();
+    SetHardMount(false);
+    RpcBinding::timeoutSeconds_ = 20;
+    EXPECT_GT(RpcThr::Initialize({.isClient = true}, 1), 0);
+  }
+
+  void SetHardMount(bool allowed) {
+    KivClientInitParams params;
+    params.hardMount = allowed;
+    params.shuffleDivaBindings = false;
+    SetClientSettings(params);
+    hardMount_ = allowed;
+  }
+
+  // A client that knows the first `divas` DIVAs, or all.
+  std::unique_ptr<DivaAccess> Open(StandInCluster& cluster, int divas = INT_MAX) {
+    auto access =
+        std::make_unique<DivaAccess>(DivaAccess::Client{.clusterName = cluster.options().name,
+                                                        .isKvStoreClient = isKvStoreClient_,
+                                                        .isHostStatsLocal = isHostStatsLocal_,
+                                                        .isHostStats = isHostStats_,
+                                                        .addressClass = addressClass_,
+                                                        .closing = closing_,
+                                                        .hardMount = hardMount_,
+                                                        .addCredentials =
+                                                            [](CredentialsMsg* creds) {
+                                                              creds->set_uid(1000);
+                                                              return 0;
+                                                            },
+                                                        .stateDirectory = home_.path(),
+                                                        .hoststatsPort = hoststatsPort_});
+    DivaIpPortInfo info;
+    for (int i = 0; i < std::min(divas, cluster.options().divas); ++i) {
+      info.AddDiva(std::vector{Ip(kLoopback)}, cluster.diva(i).port());
+    }
+    access->InitDivaBindings(info);
+    return access;
+  }
+
+  std::string StateFile() const { return UnreachableDivas(home_.path(), isHostStatsLocal_).path(); }
+
+  static std::vector<int> Ports(const DivaAccess& access) {
+    GetDivaInfoResponse info;
+    access.FillDivaInfo(0, &info);
+    std::vector<int> ports;
+    for (const DivaEntryInfo& diva : info.divainfo()) ports.push_back(diva.port());
+    return ports;
+  }
+
+  testing::TempHome home_;
+  FakeClock clock_;
+  bool isKvStoreClient_ = false;
+  bool isHostStatsLocal_ = false;
+  std::atomic<bool> isHostStats_ = false;
+  std::atomic<int> addressClass_ = 1;
+  std::atomic<bool> closing_ = false;
+  std::atomic<bool> hardMount_ = false;
+  uint16_t hoststatsPort_ = 0;
+};
+
+TEST_F(DivaAccessTest, AnyDivaMayFail) {
+  struct {
+    const char* name;
+    std::function<void(ScriptedPeer&)> happens;
+    bool isSilence = false;  // which takes time
+  } const kTroubles[] = {
+      {"dead", [](ScriptedPeer& diva) { diva.Stop(); }},
+      {"not ready",
+       [](ScriptedPeer& diva) { diva.Inject(DivaProgramId, kAny, Fault::Status(ESRCH), 3); }},
+      {"read-only",
+       [](ScriptedPeer& diva) { diva.Inject(DivaProgramId, kAny, Fault::Status(EROFS), kAlways); }},
+      {"silent",
+       [](ScriptedPeer& diva) {
+         diva.Inject(DivaProgramId, kAny, Fault::Deliver({.silent = true}), kAlways);
+       },
+       true},
+  };
+  for (const int divas : {1, 3, 5}) {
+    for (const auto& trouble : kTroubles) {
+      for (const int troubled : std::set{0, trouble.isSilence ? 0 : divas - 1}) {
+        SCOPED_TRACE(std::to_string(divas) + " DIVAs, one " + trouble.name);
+        StandInCluster cluster({.divas = divas});
+        const auto access = Open(cluster);
+        trouble.happens(cluster.diva(troubled));
+        if (trouble.isSilence) RpcBinding::timeoutSeconds_ = 1;
+
+        // One request for the master, one for any DIVA.
+        uint64_t capacity = 0;
+        Fid mount;
+        std::string volume;
+        bool isRoot;
+        const bool isAnswered = divas > 1 || trouble.name == std::string("not ready");
+        EXPECT_EQ(access->getDiskStatus(&capacity, nullptr) == 0, isAnswered);
+        if (!trouble.isSilence) {
+          EXPECT_EQ(access->GetVolumeProp(kRootVolume, &mount, &volume, &isRoot) == 0, isAnswered);
+        }
+
+        RpcBinding::timeoutSeconds_ = 20;
+        if (!cluster.diva(troubled).running()) cluster.diva(troubled).Start();
+        cluster.diva(troubled).Heal();
+        EXPECT_EQ(access->getDiskStatus(&capacity, nullptr), 0);
+        EXPECT_EQ(capacity, uint64_t{1} << 40);
+        EXPECT_EQ(access->GetVolumeProp(kRootVolume, &mount, &volume, &isRoot), 0);
+        EXPECT_TRUE(isRoot);
+      }
+    }
+  }
+}
+
+// What each kind of request does about an answer: the result, and the seconds that it waits.
+TEST_F(DivaAccessTest, TriesAgainAsThePolicySays) {
+  constexpr DivaPolicy kMaster{
+      .procedure = diva::ClusterInfoProc, .name = "Test", .needsMaster = true};
+  constexpr DivaPolicy kAnyDiva{.procedure = diva::ClusterInfoProc, .name = "Test"};
+  const auto with = [](DivaPolicy policy, auto... change) {
+    (change(&policy), ...);
+    return policy;
+  };
+  using Policy = DivaPolicy*;
+  const Fault kNotReady = Fault::Status(ESRCH), kNotMaster = Fault::Status(EROFS),
+              kLater = Fault::Status(kErrServerRetry), kAgain = Fault::Status(EAGAIN),
+              kUnknown = Fault::Reject(2), kNoTicket = Fault::Reject(3),
+              kWhoAreYou = Fault::Reject(4), kLost = Fault::Drop();
+  struct {
+    int line;
+    DivaPolicy policy;
+    bool hardMount;
+    Fault fault;
+    int times[2];  // how often each of two DIVAs answers so
+    int result;
+    std::vector<int> waits;
+  } const kCases[] = {
+      {__LINE__, kMaster, true, kNotReady, {11, 0}, 0, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
+      {__LINE__,
+       with(kMaster, [](Policy p) { p->maxNotReadySecs = 9; }),
+       true,
+       kNotReady,
+       {11, 0},
+       0,
+       {1, 2, 3, 4, 5, 6, 7, 8, 9, 9, 9}},
+      {__LINE__,
+       with(kMaster, [](Policy p) { p->hurries = true; }),
+       true,
+       kNotReady,
+       {3, 0},
+       0,
+       {1, 1, 1}},
+      {__LINE__,
+       with(kMaster, [](Policy p) { p->maxNotReady = 3; }),
+       false,
+       kNotReady,
+       {9, 9},
+       ESRCH,
+       {1, 1}},
+      {__LINE__, kAnyDiva, true, kNotReady, {1, 0}, 0, {}},
+
+      {__LINE__, kAnyDiva, false, kNotMaster, {1, 0}, 0, {}},
+      {__LINE__, kMaster, false, kNotMaster, {9, 9}, EROFS, {5}},
+      {__LINE__, kAnyDiva, false, kLater, {1, 0}, kErrServerRetry, {}},
+      {__LINE__,
+       with(kAnyDiva, [](Policy p) { p->retryLater = true; }),
+       false,
+       kLater,
+       {1, 0},
+       0,
+       {}},
+      {__LINE__, kAnyDiva, false, kAgain, {1, 0}, EAGAIN, {}},
+      {__LINE__,
+       with(kAnyDiva, [](Policy p) { p->retryAgain = true; }),
+       false,
+       kAgain,
+       {3, 0},
+       0,
+       {1, 1, 1}},
+      {__LINE__,
+       with(kAnyDiva, [](Policy p) { p->callerJudges = true; }),
+       false,
+       kAgain,
+       {1, 0},
+       0,
+       {}},
+
+      {__LINE__, kAnyDiva, false, kLost, {1, 0}, 0, {1}},
+      {__LINE__, with(kAnyDiva, [](Policy p) { p->hurries = true; }), false, kLost, {1, 0}, 0, {}},
+      {__LINE__,
+       with(kAnyDiva, [](Policy p) { p->triesOnce = true; }),
+       false,
+       kLost,
+       {1, 0},
+       ECONNRESET,
+       {1}},
+      {__LINE__, kAnyDiva, false, kLost, {9, 9}, ECONNRESET, {1, 5}},
+      {__LINE__,
+       with(kAnyDiva, [](Policy p) { p->endsWithEagain = true; }),
+       false,
+       kLost,
+       {9, 9},
+       EAGAIN,
+       {1, 5}},
+      {__LINE__, kAnyDiva, true, kLost, {3, 3}, 0, {1, 5, 2, 1, 5, 4, 5, 5}},
+      {__LINE__, kAnyDiva, false, kUnknown, {1, 0}, 0, {1}},
+      {__LINE__,
+       with(kAnyDiva, [](Policy p) { p->mayBeUnknown = true; }),
+       false,
+       kUnknown,
+       {1, 0},
+       ENOSYS,
+       {}},
+      {__LINE__, kAnyDiva, true, kNoTicket, {1, 0}, kErrInvalidTicket, {}},
+      {__LINE__, kAnyDiva, false, kWhoAreYou, {1, 0}, 0, {}},
+  };
+
+  StandInCluster cluster({.divas = 2});
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.line);
+    SetHardMount(test.hardMount);
+    std::filesystem::remove(StateFile());  // what it says of the last case
+    const auto access = Open(cluster);
+    for (int i : {0, 1}) {
+      if (test.times[i] == 0) continue;
+      cluster.diva(i).Inject(DivaProgramId, diva::ClusterInfoProc, test.fault, test.times[i]);
+    }
+    diva::ClusterInfoResponse response;
+    EXPECT_EQ(access->Call(test.policy, diva::ClusterInfoRequest(), &response), test.result);
+    std::vector<int> waits;
+    for (const int64_t millis : clock_.TakeSleeps()) waits.push_back(millis / 1000);
+    EXPECT_EQ(waits, test.waits);
+    for (int i : {0, 1}) cluster.diva(i).Heal();
+  }
+}
+
+TEST_F(DivaAccessTest, ADivaThatIsNotReadyTurnsTheMountHard) {
+  StandInCluster cluster;
+  const auto access = Open(cluster);
+  for (const bool allowed : {false, true}) {
+    SetHardMount(allowed);
+    hardMount_ = false;
+    cluster.diva(0).Inject(DivaProgramId, kAny, Fault::Status(ESRCH));
+    EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
+    EXPECT_EQ(hardMount_, allowed);
+  }
+}
+
+TEST_F(DivaAccessTest, AKeyValueStoreClientHasOneDiva) {
+  StandInCluster cluster({.divas = 2});
+  isKvStoreClient_ = true;
+  const auto access = Open(cluster);
+  const auto ask = [&] {
+    diva::ClusterInfoResponse response;
+    return access->Call({.procedure = diva::ClusterInfoProc, .name = "Test"},
+                        diva::ClusterInfoRequest(), &response);
+  };
+  for (const Fault& fault : {Fault::Drop(), Fault::Status(ESRCH), Fault::Status(EROFS)}) {
+    SetHardMount(false);
+    cluster.diva(0).Inject(DivaProgramId, kAny, fault);
+    EXPECT_NE(ask(), 0);
+    EXPECT_EQ(clock_.TakeSleeps(), std::vector<int64_t>());
+    SetHardMount(true);
+    cluster.diva(0).Inject(DivaProgramId, kAny, fault, 3);
+    EXPECT_EQ(ask(), 0);
+    EXPECT_EQ(clock_.TakeSleeps(), (std::vector<int64_t>{1000, 2000, 3000}));
+  }
+  EXPECT_EQ(cluster.diva(1).connections(), 0);
+}
+
+TEST_F(DivaAccessTest, ASecureClusterWantsATicket) {
+  const std::string serverKey = standin::RandomBytes(standin::kKeySize);
+  StandInCluster cluster({.name = "vault", .divas = 2, .serverKey = serverKey});
+  const auto access = Open(cluster);
+  EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), kErrNoTicket);
+  Security* security = Security::GetSecurityInstance();
+  Key key;
+  SetUserKeyAsYormUtilKey("vault");
+  EXPECT_EQ(security->GetKey(YormUtilKey, &key), ENOENT);
+
+  const TicketAndKey ticket = standin::MakeTicket(serverKey, 1000);
+  ASSERT_EQ(security->SetTicketAndKey(ServerKey, "vault", ticket), 0);
+  EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
+  cluster.diva(0).Stop();
+  EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
+  SetUserKeyAsYormUtilKey("standin");  // has no keys
+  EXPECT_EQ(security->GetKey(YormUtilKey, &key), ENOENT);
+  SetUserKeyAsYormUtilKey("vault");
+  EXPECT_EQ(security->GetKey(YormUtilKey, &key), 0);
+  EXPECT_EQ(key.key(), ticket.userkey().key());
+}
+
+TEST_F(DivaAccessTest, AClosingClientStopsTrying) {
+  SetHardMount(true);
+  StandInCluster cluster({.divas = 2});
+  for (int i : {0, 1}) cluster.diva(i).Stop();
+  const auto access = Open(cluster);
+  std::vector<std::thread> callers;
+  for (int i = 0; i < 8; ++i) {
+    callers.emplace_back([&] { EXPECT_NE(access->getDiskStatus(nullptr, nullptr), 0); });
+  }
+  while (clock_.TakeSleeps().empty()) std::this_thread::yield();
+  closing_ = true;
+  for (std::thread& caller : callers) caller.join();
+}
+
+void AddTo(google::protobuf::RepeatedPtrField<IPPort>* divas, int port,
+           const std::vector<int>& additional = {}) {
+  IPPort* diva = divas->Add();
+  diva->add_hosts(kLoopback);
+  diva->set_port(port);
+  for (int more : additional) diva->add_additionalports(more);
+}
+
+TEST_F(DivaAccessTest, TakesOverTheListOfADiva) {
+  StandInCluster cluster;
+  const auto access = Open(cluster);
+  diva::ContainerRootLookupResponse reply;
+  AddTo(reply.mutable_ipports(), 1, {2, 3});
+  AddTo(reply.mutable_ipports(), 4, {5});
+  AddTo(reply.mutable_unreachableipports(), 4, {5});
+  AddTo(reply.mutable_externalipports(), 6, {7});
+  AddTo(reply.mutable_externalipports(), 8);
+  AddTo(reply.mutable_unreachableextipports(), 8);
+  using List = std::vector<int>;
+  EXPECT_EQ(access->ProcessDIVAIPs(reply, 2), 0);
+  EXPECT_EQ(Ports(*access), (List{6, 8}));
+  EXPECT_EQ(access->ProcessDIVAIPs(reply, 3), 0);
+  EXPECT_EQ(Ports(*access), (List{2, 3, 1, 6, 5, 4, 8}));
+  EXPECT_EQ(access->ProcessDIVAIPs(reply, 1), 0);
+  EXPECT_EQ(Ports(*access), (List{2, 3, 1, 5, 4}));
+
+  // A client that starts later knows how many ports there are.
+  const int port = cluster.diva(0).port();
+  EXPECT_EQ(Ports(*Open(cluster)), (List{port + 2, port, port + 1}));
+
+  // Nothing that a DIVA lists does harm.
+  EXPECT_EQ(access->ProcessDIVAIPs({}, 3), 0);
+  reply.Clear();
+  reply.add_ipports()->set_port(1);  // no address
+  for (int wild : {0, -1, 1 << 16, 1 << 30}) AddTo(reply.mutable_ipports(), wild, {wild});
+  EXPECT_EQ(access->ProcessDIVAIPs(reply, 1), 0);
+  EXPECT_EQ(Ports(*access), (List{2, 3, 1, 5, 4}));
+  AddTo(reply.mutable_ipports(), 1, List(1000, 2));
+  for (int i = 0; i < 1000; ++i) {
+    reply.mutable_ipports(0)->add_hosts(i + 1);
+    AddTo(reply.mutable_ipports(), 3);
+    AddTo(reply.mutable_unreachableipports(), 3);
+    AddTo(reply.mutable_unreachableipports(), 3);
+  }
+  EXPECT_EQ(access->ProcessDIVAIPs(reply, 3), 0);
+  EXPECT_EQ(access->numDivaBindings(), 50);
+}
+
+TEST_F(DivaAccessTest, AsksUnreachableDivasLast) {
+  StandInCluster cluster({.divas = 3});
+  cluster.diva(0).Stop();
+  EXPECT_EQ(Open(cluster)->UpdateDivaInfoFile(), 0);
+  const auto later = Open(cluster);
+  EXPECT_EQ(Ports(*later).back(), cluster.diva(0).port());
+  clock_.TakeSleeps();
+  EXPECT_EQ(later->getDiskStatus(nullptr, nullptr), 0);
+  EXPECT_EQ(clock_.TakeSleeps(), std::vector<int64_t>());
+}
+
+// Threads that find no DIVA all wait for one of them to ask for the list.
+TEST_F(DivaAccessTest, OneThreadAsksForTheList) {
+  StandInCluster cluster;
+  const auto access = Open(cluster);
+  cluster.diva(0).Inject(DivaProgramId, diva::ClusterInfoProc, Fault::Drop(), kAlways);
+  std::vector<std::thread> callers;
+  for (int i = 0; i < 4; ++i) {
+    callers.emplace_back([&] { EXPECT_NE(access->getDiskStatus(nullptr, nullptr), 0); });
+  }
+  for (std::thread& caller : callers) caller.join();
+  EXPECT_EQ(cluster.calls(DivaProgramId, diva::ContainerRootLookupProc), 1u);
+  clock_.Advance(std::chrono::seconds(31));
+  EXPECT_NE(access->getDiskStatus(nullptr, nullptr), 0);
+  EXPECT_EQ(cluster.calls(DivaProgramId, diva::ContainerRootLookupProc), 2u);
+}
+
+TEST_F(DivaAccessTest, FindsNewDivasInTheClustersFile) {
+  StandInCluster cluster({.divas = 3});
+  const std::string file = home_.path() / "conf/kivo-clusters.conf";
+  const auto write = [&](int divas, int second) {
+    std::string line = "other 127.0.0.1:1\nstandin secure=false";
+    for (int i = 0; i < divas; ++i) {
+      line += " 127.0.0.1:" + std::to_string(cluster.diva(i).port());
+    }
+    home_.Write("conf/kivo-clusters.conf", line + "\n");
+    const timespec times[2] = {{second, 0}, {second, 0}};
+    ASSERT_EQ(utimensat(AT_FDCWD, file.c_str(), times, 0), 0);
+  };
+  write(1, 1);
+  const auto access = Open(cluster, 1);
+  EXPECT_FALSE(access->rereadDivaInfo()) << "nothing new in it";
+
+  // The only DIVA dies, and the file names another.
+  cluster.diva(0).Stop();
+  cluster.diva(1).Inject(DivaProgramId, diva::ContainerRootLookupProc, Fault::Status(EIO));
+  write(2, 2);
+  EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
+  EXPECT_EQ(Ports(*access), (std::vector<int>{cluster.diva(0).port(), cluster.diva(1).port()}));
+
+  // While all is well, the file is looked at every ten minutes. A new DIVA tells of all others.
+  write(3, 3);
+  EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
+  EXPECT_EQ(access->numDivaBindings(), 2);
+  clock_.Advance(std::chrono::seconds(601));
+  EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
+  EXPECT_EQ(Ports(*access), (std::vector<int>{cluster.diva(1).port(), cluster.diva(2).port(),
+                                              cluster.diva(0).port()}));
+}
+
+TEST_F(DivaAccessTest, TellsOfClusterVolumesAndUsers) {
+  StandInCluster cluster({.divas = 2});
+  const auto access = Open(cluster);
+  constexpr uint64_t kMb = 1 << 20;
+  uint64_t capacity = 0, used = 1;
+  const auto quota = [](uint64_t megabytes, uint64_t usedMb) {
+    return Fault::Alter<diva::VolumeLookupResponse>([=](auto& reply, auto&) {
+      reply.mutable_volinfo()->mutable_volproperties()->set_volumequotasizemb(megabytes);
+      reply.mutable_volinfo()->mutable_volproperties()->set_ismirrorvol(true);
+      reply.mutable_volinfo()->mutable_volquota()->set_volumequotasizemb(megabytes);
+      reply.mutable_volinfo()->mutable_volquota()->set_volumeusedsizemb(usedMb);
+    });
+  };
+  EXPECT_EQ(access->GetDiskStatusForFid({kRootCid, 16, 2}, &capacity, &used), 0);
+  EXPECT_EQ(capacity, kMb * kMb);
+  EXPECT_EQ(used, 0u);
+  cluster.Inject(DivaProgramId, diva::VolumeLookupProc, quota(7, 9));
+  EXPECT_EQ(access->GetDiskStatusForFid({kRootCid, 16, 2}, &capacity, &used), 0);
+  EXPECT_EQ(capacity, 7 * kMb);
+  EXPECT_EQ(used, 7 * kMb);
+  // Of a container that no volume has, the cluster's size is told, if that can be had.
+  EXPECT_EQ(access->GetDiskStatusForFid({9, 16, 2}, &capacity, nullptr), 0);
+  EXPECT_EQ(capacity, kMb * kMb);
+  cluster.Inject(DivaProgramId, diva::ClusterInfoProc, Fault::Status(EACCES));
+  EXPECT_EQ(access->GetDiskStatusForFid({9, 16, 2}, &capacity, &used), EACCES);
+
+  bool isMirror = true;
+  EXPECT_EQ(access->IsMirror(kRootCid, &isMirror), 0);
+  EXPECT_FALSE(isMirror);
+  cluster.Inject(DivaProgramId, diva::VolumeLookupProc, quota(0, 0));
+  EXPECT_EQ(access->IsMirror(kRootCid, &isMirror), 0);
+  EXPECT_TRUE(isMirror);
+
+  Fid mount;
+  std::string name;
+  bool isRoot;
+  cluster.AddVolume("projects", "/projects");
+  EXPECT_EQ(access->GetVolumeProp(kRootVolume + 1, &mount, &name, &isRoot), 0);
+  EXPECT_EQ(mount.cid, kRootCid);
+  EXPECT_EQ(name, "projects");
+  EXPECT_FALSE(isRoot);
+  EXPECT_EQ(access->GetVolumeProp(99, &mount, &name, &isRoot), -2);
+
+  diva::VolumeContainersMapResponse containers;
+  cluster.diva(0).Inject(DivaProgramId, diva::VolumeContainersMapProc, Fault::Status(EIO));
+  EXPECT_EQ(access->ListVolumeContainers(kRootCid, 0, &containers), EIO);
+  EXPECT_EQ(access->DeleteSnapshot(5, CredentialsMsg()), 0);
+  EXPECT_EQ(cluster.requests<diva::SnapshotRemoveRequest>(DivaProgramId, diva::SnapshotRemoveProc)
+                .back()
+                .snapshotid(),
+            5);
+
+  // ZooKeeper, also from DIVAs that know no request for it.
+  EXPECT_EQ(access->getZkConnectString(), "127.0.0.1:5181");
+  cluster.diva(0).Inject(DivaProgramId, diva::GetZkConnectStringProc, Fault::Reject(2));
+  EXPECT_EQ(access->getZkConnectString(), "127.0.0.1:5181");
+
+  currentUserInfo user;
+  EXPECT_EQ(access->GetUserInfoFromDIVA("root", 7, &user), 0);
+  EXPECT_EQ(user.userID, 0u);
+  EXPECT_EQ(user.groups.front(), 0u);
+  EXPECT_EQ(access->GetUserInfoFromDIVA(nullptr, 0, &user), 0);
+  EXPECT_EQ(user.userName, "root");
+  EXPECT_EQ(access->GetUserInfoFromDIVA("nobody of that name", 0, &user), EINVAL);
+  cluster.Inject(DivaProgramId, diva::ResolveUserProc,
+                 Fault::Alter<diva::ResolveUserResponse>(
+                     [](auto& reply, auto&) { reply.mutable_creds()->clear_gids(); }));
+  EXPECT_EQ(access->GetUserInfoFromDIVA("root", 0, &user), ENOENT);
+  uint32_t uid = 7, gid = 7;
+  EXPECT_EQ(access->GetUserCredsFromDIVA(nullptr, "root", &uid, &gid), 0);
+  EXPECT_EQ(uid, 7u);
+  EXPECT_EQ(gid, 0u);
+  cluster.Inject(DivaProgramId, diva::ResolveCredsProc, Fault::Status(ENOENT));
+  EXPECT_EQ(access->GetUserCredsFromDIVA("root", nullptr, &uid, &gid), ENOENT);
+}
+
+// Commands go to the hosts of the DIVAs, here 127.0.0.1 to 127.0.0.3.
+TEST_F(DivaAccessTest, ServicesOfTheNodesCarryOutCommands) {
+  StandInCluster cluster;
+  std::vector<std::unique_ptr<ScriptedPeer>> services;
+  diva::ContainerRootLookupResponse reply;
+  for (uint32_t i = 0; i < 3; ++i) {
+    services.push_back(std::make_unique<ScriptedPeer>(
+        ScriptedPeer::Options{.ip = "127.0.0." + std::to_string(i + 1), .port = hoststatsPort_}));
+    hoststatsPort_ = services[0]->port();
+    services[i]->on<clustermetrics::ExecuteCommandRequest, clustermetrics::ExecuteCommandResponse>(
+        HoststatsProgramId, clustermetrics::ExecuteCommandProc,
+        [](auto&, auto&, standin::Call&) { return 0; });
+    IPPort* diva = reply.add_ipports();
+    diva->add_hosts(kLoopback + i);
+    diva->set_port(1);
+    diva->add_additionalports(2);
+  }
+  const auto access = Open(cluster);
+  const auto calls = [&] {
+    std::vector<uint64_t> calls;
+    for (const auto& service : services) {
+      calls.push_back(service->calls(HoststatsProgramId, clustermetrics::ExecuteCommandProc));
+    }
+    return calls;
+  };
+  const auto refuse = [&](int i, int times) {
+    services[i]->Inject(HoststatsProgramId, kAny, Fault::Status(EBUSY), times);
+  };
+  using Calls = std::vector<uint64_t>;
+  HoststatsService& service = access->hoststats();
+  EXPECT_EQ(service.executeCommand(clustermetrics::VOLUME_CREATE, "name v", false), -1);
+  EXPECT_EQ(calls(), (Calls{0, 0, 0}));
+
+  EXPECT_EQ(access->ProcessDIVAIPs(reply, 1), 0);
+  refuse(0, 1);
+  EXPECT_EQ(service.executeCommand(clustermetrics::VOLUME_CREATE, "name v", false), 0);
+  EXPECT_EQ(calls(), (Calls{1, 1, 0}));
+  EXPECT_EQ(service.executeCommand(clustermetrics::VOLUME_CREATE, "name v", false), 0);
+  EXPECT_EQ(calls(), (Calls{1, 2, 0})) << "goes on with the one that accepted";
+  for (int i : {0, 1, 2}) refuse(i, kAlways);
+  EXPECT_EQ(service.executeCommand(clustermetrics::VOLUME_CREATE, "name v", true), -1);
+  EXPECT_EQ(calls(), (Calls{3, 4, 1}));
+  for (int i : {0, 1, 2}) services[i]->Heal();
+
+  // Where the service runs on this host, it keeps the file of unreachable DIVAs.
+  isHostStatsLocal_ = true;
+  *reply.add_unreachableipports() = reply.ipports(2);
+  EXPECT_EQ(Open(cluster)->ProcessDIVAIPs(reply, 1), 0);
+  EXPECT_EQ(calls(), (Calls{4, 4, 1}));
+  EXPECT_FALSE(std::filesystem::exists(StateFile()));
+  isHostStats_ = true;
+  EXPECT_EQ(Open(cluster)->ProcessDIVAIPs(reply, 1), 0);
+  EXPECT_EQ(calls(), (Calls{4, 4, 1}));
+  EXPECT_TRUE(std::filesystem::exists(StateFile()));
+}
+
+}  // namespace
+}  // namespace kivo::fs
