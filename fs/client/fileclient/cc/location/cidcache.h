@@ -14,6 +14,8 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -33,6 +35,7 @@ class Server;
 enum VolLinkAttributeType : int;
 struct DivaIpPortInfo;
 struct DivaPolicy;
+struct FServer;
 struct currentUserInfo;
 
 namespace diva {
@@ -42,6 +45,7 @@ class ContainerLookupResponse;
 
 class ContainerTable;
 class DivaAccess;
+class LockedEntry;
 class ServerTable;
 class SnapshotMap;
 class VolumeNames;
@@ -174,20 +178,71 @@ class CidCache {
 
   // ==== For the client debug program. ENOENT for a container, server or DIVA that is not known
 
-  [[nodiscard]] int FillCidInfo(uint32_t cid, GetCidInfoResponse* info);
-  [[nodiscard]] int FillDivaInfo(int index, GetDivaInfoResponse* info);  // 0: all of them
-  // The container is looked up again at its next use, where the cache trusts nothing for ever.
-  [[nodiscard]] int ResetCidCacheEntry(uint32_t cid);
-  // The server is no longer used.
-  [[nodiscard]] int InvalidateServerEntry(int serverId);
+  [[nodiscard]] int FillCidInfo(uint32_t cid, GetCidInfoResponse* info) const;
+  [[nodiscard]] int FillDivaInfo(int index, GetDivaInfoResponse* info) const;  // 0: all of them
+  [[nodiscard]] int ResetCidCacheEntry(uint32_t cid);     // it is looked up again at its next use
+  [[nodiscard]] int InvalidateServerEntry(int serverId);  // the server is no longer used
 
  private:
+  // What is known of a container beside the record that describes it.
+  struct Source {
+    const char* name;               // where the record came from, for log lines
+    bool isUpdate = false;          // it is of no use without a master
+    bool mayBeMirror = false;       // when it says so
+    bool onMasterFailover = false;  // it names a new master
+    bool isSeed = false;            // it need not list all ways to reach a server
+    std::string srcCluster = {};
+  };
+
+  // ---- Looking containers up (container_lookup.cc)
+
+  // What is known of the container, asking a DIVA if need be. `quiet` for a caller who can do
+  // without an answer.
+  [[nodiscard]] int AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* entry,
+                                         bool quiet = false);
+  [[nodiscard]] int AskForContainers(const DivaPolicy& policy, std::span<const uint32_t> cids,
+                                     diva::ContainerLookupResponse* response);
+  RpcBinding* AddContainerInfo(uint32_t cid, const diva::ContainerInfo& info, const Source& source);
+  [[nodiscard]] int PopulateEntry(uint32_t cid, const diva::ContainerInfo& info,
+                                  const Source& source, LockedEntry* entry);
+  // The server that the record describes; null without a way to reach it.
+  FServer* FindServer(const Server& server, bool compareServerBindings);
+
+  // ---- Choosing servers (server_choice.cc)
+
+  [[nodiscard]] int ChooseServer(uint32_t cid, bool isUpdate, bool forceSoftMount,
+                                 FServer** server);
+  RpcBinding* BindingOf(FServer& server, uint32_t cid) const;
+
+  // ---- Looking volumes up (volume_lookup.cc)
+
+  // `opening` when this is the first request of all: it also asks for what the client has to know
+  // of the cluster.
+  [[nodiscard]] int GetCidForVolume(const std::string& volname,
+                                    const std::optional<std::string>& mirrorOf, uint64_t linkMillis,
+                                    bool opening, uint32_t* volcid, bool* fromVolCache);
+  [[nodiscard]] int LookUpVolume(const std::string& volname,
+                                 const std::optional<std::string>& mirrorOf, bool opening,
+                                 uint32_t* volcid);
+
+  // The client's own, see topology.h. Empty until a DIVA told it.
+  std::string myTopology() const;
+  bool PlaceIsOld() const;
+
   KivClient& client_;
   const std::unique_ptr<DivaAccess> divas_;
   const std::unique_ptr<ServerTable> servers_;
   const std::unique_ptr<ContainerTable> containers_;
   const std::unique_ptr<SnapshotMap> snapshots_;
   const std::unique_ptr<VolumeNames> volumes_;
+
+  uint32_t keyOffset_ = 0;  // shifts the choice among a server's bindings, see BindingOf
+
+  mutable std::mutex placeMutex_;  // guards the place
+  struct {
+    std::string topology;
+    uint32_t lastRefreshed = 0;  // in seconds
+  } place_;
 };
 
 // For how many seconds the cache trusts what it was told; 0: for ever. For all clusters.

@@ -1,0 +1,167 @@
+// Questions about containers, and what tools are told of the cache.
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/container_table.h"
+#include "fs/client/fileclient/cc/location/snapshot_map.h"
+#include "fs/common/trace.h"
+#include "fs/proto/clientdebug.pb.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/proto/security.pb.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr DivaPolicy kContainerInfo{
+    .procedure = diva::ContainerLookupProc, .name = "GetContainerInfo", .retryLater = true};
+
+SocketAddr PeerOf(const FServer& server) {
+  IpAddr ip;
+  uint16_t port = server.bindings[0]->port();
+  server.bindings[0]->GetPeer(&ip, &port);
+  return {ip, port};
+}
+
+void Describe(const FServer& server, ServerEntryInfo* info) {
+  info->set_index(server.id);
+  info->set_valid(server.valid);
+  info->set_numbindings(server.bindings.size());
+  const SocketAddr peer = PeerOf(server);
+  peer.ipaddr().toIpAddrMsg(info->mutable_hostipaddr());
+  info->set_port(peer.port());
+}
+
+}  // namespace
+
+uint32_t CidCache::GetRWCid(uint32_t snapCid) const { return snapshots_->Get(snapCid); }
+
+void CidCache::AddSnapMapEntry(uint32_t snapCid, uint32_t rwCid) {
+  snapshots_->Add(snapCid, rwCid);
+}
+
+bool CidCache::IsSnapOrMirror(uint32_t cid) const {
+  const LockedEntry entry = containers_->Lookup(cid);
+  return entry && (entry->isSnap || entry->isMirror);
+}
+
+int CidCache::ValidNumFileServers(uint32_t cid) const {
+  const LockedEntry entry = containers_->Lookup(cid);
+  return entry ? entry->CountUsable() : 0;
+}
+
+void CidCache::SetVolIdForCid(uint32_t cid, uint64_t volId) {
+  if (const LockedEntry entry = containers_->Lookup(cid)) entry->volId = volId;
+}
+
+void CidCache::SetNoDelete(uint32_t cid, bool noDelete) {
+  if (const LockedEntry entry = containers_->Lookup(cid)) entry->noDelete = noDelete;
+}
+
+bool CidCache::IsMirror(uint32_t cid, int* err) {
+  LockedEntry entry;
+  *err = AllocateAndFillEntry(cid, false, &entry);
+  return *err == 0 && entry->isMirror;
+}
+
+int CidCache::GetVolIdForCid(uint32_t cid, uint64_t* volId) {
+  {
+    LockedEntry entry;
+    if (int err = AllocateAndFillEntry(cid, false, &entry)) return err;
+    *volId = entry->volId;
+  }
+  if (*volId != 0) return 0;
+  diva::ContainerLookupResponse response;
+  int err = getContainerInfo(std::span(&cid, 1), &response);
+  if (err == 0 && response.containers().empty()) err = ENODEV;
+  if (err != 0) {
+    KTRACE(Cidcache, Err, "Getting VolId for cid %u err %d", cid, err);
+    return err;
+  }
+  *volId = response.containers(0).volumeid();
+  SetVolIdForCid(cid, *volId);
+  return 0;
+}
+
+int CidCache::getContainerInfo(std::span<const uint32_t> cids,
+                               diva::ContainerLookupResponse* response) {
+  return AskForContainers(kContainerInfo, cids, response);
+}
+
+int CidCache::GetHostsPortsForCid(uint32_t cid, std::vector<std::string>* hostnames,
+                                  std::vector<uint16_t>* ports, std::string* master,
+                                  uint16_t* masterPort) {
+  if (const uint32_t rwCid = GetRWCid(cid)) cid = rwCid;
+  LockedEntry entry;
+  if (int err = AllocateAndFillEntry(cid, master || masterPort, &entry)) return err;
+  for (const auto& replica : entry->servers) {
+    const std::string hostname = servers_->Hostname(*replica.server);
+    if (!hostnames || !ports || hostname.empty()) continue;
+    hostnames->push_back(hostname);
+    ports->push_back(replica.server->bindings[0]->port());
+  }
+  if (!entry->master) return 0;
+  if (master) *master = servers_->Hostname(*entry->master);
+  if (masterPort) *masterPort = entry->master->bindings[0]->port();
+  return 0;
+}
+
+int CidCache::GetIpPortsForCid(uint32_t cid, std::vector<IpAddr>* ips, std::vector<int>* ports) {
+  LockedEntry entry;
+  if (int err = AllocateAndFillEntry(cid, false, &entry)) return err;
+  for (const auto& replica : entry->servers) {
+    const SocketAddr peer = PeerOf(*replica.server);
+    ips->push_back(peer.ipaddr());
+    ports->push_back(peer.port());
+  }
+  return 0;
+}
+
+void CidCache::DumpCidInfo(uint32_t cid) const {
+  const LockedEntry entry = containers_->Lookup(cid);
+  if (!entry) {
+    KTRACE(Cidcache, Err, "No entries found for cid %u in the cidcache", cid);
+    return;
+  }
+  KTRACE(Cidcache, Err, "cid %u numservers %zu ", cid, entry->servers.size());
+  for (const auto& replica : entry->servers) {
+    const FServer& server = *replica.server;
+    KTRACE(Cidcache, Err, "serverIdx %d valid %d alive %d", server.id, server.valid.load(),
+           server.markedDownAt == 0);
+    for (const RpcBinding* binding : server.bindings) {
+      KTRACE(Cidcache, Err, "peer %s cid %u", binding->GetPeerSockAddr().c_str(), cid);
+    }
+  }
+}
+
+int CidCache::FillCidInfo(uint32_t cid, GetCidInfoResponse* info) const {
+  const LockedEntry entry = containers_->Lookup(cid);
+  if (!entry) return ENOENT;
+  info->set_cid(cid);
+  info->set_valid(true);
+  info->set_addedtime(entry->addedTime);
+  if (entry->master) Describe(*entry->master, info->mutable_masterinfo());
+  for (const auto& replica : entry->servers) Describe(*replica.server, info->add_serverinfo());
+  return 0;
+}
+
+int CidCache::FillDivaInfo(int index, GetDivaInfoResponse* info) const {
+  divas_->FillDivaInfo(index, info);
+  return info->status();
+}
+
+int CidCache::ResetCidCacheEntry(uint32_t cid) {
+  LockedEntry entry = containers_->Lookup(cid);
+  if (!entry) return ENOENT;
+  if (!entry->noDelete) containers_->Remove(std::move(entry));
+  return 0;
+}
+
+int CidCache::InvalidateServerEntry(int serverId) {
+  FServer* server = servers_->Get(serverId);
+  return server && server->valid.exchange(false) ? 0 : ENOENT;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,185 @@
+// Containers are looked up at the location service, and their descriptions taken into the cache.
+#include <algorithm>
+#include <array>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/core/client_init_params.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/container_table.h"
+#include "fs/client/fileclient/cc/location/server_addresses.h"
+#include "fs/client/fileclient/cc/location/topology.h"
+#include "fs/client/fileclient/cc/location/volume_names.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr DivaPolicy kContainerLookup{.procedure = diva::ContainerLookupProc,
+                                      .name = "ContainerLookup",
+                                      .maxNotReady = 3,
+                                      .endsWithEagain = true};
+
+constexpr uint32_t kMarkedDownSecs = 300;  // after that a server that failed gets another chance
+
+// The master has to be among the servers that the cache keeps.
+void CheckAndPopulateMaster(diva::ContainerInfo* info) {
+  auto& servers = *info->mutable_aservers();
+  if (!info->has_mserver()) return;
+  for (int i = CidCacheEntry::MaxReplicas; i < servers.size(); ++i) {
+    if (servers[i].serverid() != info->mserver().serverid()) continue;
+    servers.SwapElements(i, CidCacheEntry::MaxReplicas - 1);
+    return;
+  }
+}
+
+bool checkCInfoSanity(uint32_t cid, const diva::ContainerInfo& info, bool isUpdate) {
+  if (info.aservers().empty()) {
+    KTRACE(Cidcache, Err, "No servers found for cid %u in received cInfo", cid);
+    return false;
+  }
+  if (isUpdate && !info.has_mserver()) {
+    KTRACE(Cidcache, Err, "No master found for cid %u in received cInfo", cid);
+    return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* entry, bool quiet) {
+  *entry = containers_->AllocateEntry(cid, isUpdate);
+  if (*entry) return 0;
+
+  int err = EPERM;
+  diva::ContainerLookupResponse response;
+  if (divas_->numDivaBindings() == 0) {
+    KTRACE(Cidcache, Err, "GetBinding failed, numDivaBindings_ is 0");
+    if (!client_.isKvStoreClient_) {
+      SleepFor(std::chrono::seconds(5));
+      divas_->rereadDivaInfo();
+    }
+  } else {
+    DivaPolicy policy = kContainerLookup;
+    policy.quiet = quiet;
+    err = AskForContainers(policy, std::span(&cid, 1), &response);
+  }
+  if (err == 0) {
+    err = response.containers().empty()
+              ? ENODEV
+              : PopulateEntry(
+                    cid, response.containers(0),
+                    {.name = "ContainerLookup", .isUpdate = isUpdate, .mayBeMirror = true}, entry);
+  }
+  if (err == ENOENT) volumes_->RemoveCid(cid);
+  if (err != 0) containers_->Abandon(cid);
+  return err;
+}
+
+int CidCache::AskForContainers(const DivaPolicy& policy, std::span<const uint32_t> cids,
+                               diva::ContainerLookupResponse* response) {
+  diva::ContainerLookupRequest request;
+  request.mutable_containerid()->Add(cids.begin(), cids.end());
+  request.set_iptype(client_.getIPType());
+  request.set_needtirngwinfo(client_.isTirnGateway_);
+  request.set_ipv6support(true);
+  if (int err = client_.AddCredentials(request.mutable_creds())) return err;
+  return divas_->Call(policy, request, response);
+}
+
+FServer* CidCache::FindServer(const Server& server, bool compareServerBindings) {
+  const std::vector<RpcBinding*> bindings =
+      GetBindingTo(bucketIps(server, client_.class_, ClientSettings().useSingleYormPort),
+                   server.serverid(), client_.clusterName_);
+  if (bindings.empty()) return nullptr;
+  const auto named = std::ranges::find_if(
+      server.ips(), [](const IPAddress& address) { return !address.hostname().empty(); });
+  // A key-value store client was given its root's server, and keeps it as it is.
+  return servers_->AddServer(bindings, named == server.ips().end() ? "" : named->hostname(),
+                             compareServerBindings && !client_.isKvStoreClient_);
+}
+
+int CidCache::PopulateEntry(uint32_t cid, const diva::ContainerInfo& raw, const Source& source,
+                            LockedEntry* entry) {
+  if (!checkCInfoSanity(cid, raw, source.isUpdate)) return ENODEV;
+  diva::ContainerInfo info = raw;
+  if (!AreRequestsTargetedToServer()) {
+    Topology::SortActiveServers(&info, myTopology());
+    CheckAndPopulateMaster(&info);
+  }
+
+  // In the order in which to try them: those on this host, others, those that cannot be reached.
+  std::array<std::vector<CidCacheEntry::Replica>, 3> groups;
+  const uint32_t now = NowSecs();
+  const int reachable = info.aservers_size() - info.unreachableservers_size();
+  const int count = std::min(info.aservers_size(), CidCacheEntry::MaxReplicas);
+  for (int i = 0; i < count; ++i) {
+    FServer* server = FindServer(info.aservers(i), !source.isSeed);
+    if (!server) {
+      KTRACE(Cidcache, Err, "ContainerInfo reported with a server with no ips for cid: %u", cid);
+      continue;
+    }
+    if (i < reachable && now - server->markedDownAt >= kMarkedDownSecs) server->markedDownAt = 0;
+    const bool isLocal = server->bindings[0]->IsPeerOnSameHost();
+    groups[i >= reachable ? 2 : isLocal ? 0 : 1].push_back({server});
+  }
+
+  CidCacheEntry fresh{.cid = cid,
+                      .isSnap = info.has_snapshotid(),
+                      .isMirror = source.mayBeMirror && info.mirrorcontainer() != 0,
+                      .onMasterFailover = source.onMasterFailover,
+                      .addedTime = now,
+                      .srcCluster = source.srcCluster};
+  fresh.volId = fresh.isSnap ? info.rwvolumeid() : info.volumeid();
+  for (const auto& group : groups) {
+    fresh.servers.insert(fresh.servers.end(), group.begin(), group.end());
+  }
+  if (fresh.servers.empty()) {
+    KTRACE(Cidcache, Err, "Received cInfo has %d aservers with no ips for cid: %u",
+           info.aservers_size(), cid);
+    return ENODEV;
+  }
+  if (info.has_mserver()) fresh.master = FindServer(info.mserver(), false);
+  if (!fresh.master) KTRACE(Cidcache, Err, "DIVA did not return master for the cid:%u", cid);
+  if (!fresh.master && source.isUpdate) return ENODEV;
+  KTRACE(Cidcache, Debug, "PopulateEntry(%s): for CID:%u local:%zu remote:%zu unreachable:%zu ",
+         source.name, cid, groups[0].size(), groups[1].size(), groups[2].size());
+
+  *entry = containers_->Fill(std::move(fresh));
+  // One server is always tried.
+  if (!(*entry)->GetServerIndex(false)) {
+    FServer* server = (*entry)->master ? (*entry)->master : (*entry)->servers[0].server;
+    server->markedDownAt = 0;
+  }
+  return 0;
+}
+
+RpcBinding* CidCache::AddContainerInfo(uint32_t cid, const diva::ContainerInfo& info,
+                                       const Source& source) {
+  LockedEntry entry;
+  if (PopulateEntry(cid, info, source, &entry) != 0) return nullptr;
+  FServer* server = source.isUpdate ? entry->master : entry->servers[0].server;
+  return server ? server->bindings[0] : nullptr;
+}
+
+RpcBinding* CidCache::AddContainerInfo(uint32_t cid, const diva::ContainerInfo& info,
+                                       const char* ctx) {
+  return AddContainerInfo(cid, info, Source{.name = ctx});
+}
+
+RpcBinding* CidCache::AddEntriesForCid(uint32_t cid, std::span<const IpAddr> ips,
+                                       std::span<const uint16_t> ports, const char* ctx) {
+  diva::ContainerInfo info;
+  for (size_t i = 0; i < std::min(ips.size(), ports.size()); ++i) {
+    SocketAddr(ips[i], ports[i]).toIPAddress(info.add_aservers()->add_ips());
+  }
+  if (info.aservers_size() > 0) *info.mutable_mserver() = info.aservers(0);
+  return AddContainerInfo(cid, info, Source{.name = ctx, .isSeed = true});
+}
+
+}  // namespace kivo::fs

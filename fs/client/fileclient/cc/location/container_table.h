@@ -1,0 +1,90 @@
+// What is known of each container: the table behind CidCache.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <list>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "fs/client/fileclient/cc/location/server_table.h"
+
+namespace kivo::fs {
+
+// Where one container is. Its servers are looked at under the table's lock only.
+struct CidCacheEntry {
+  static constexpr int MaxReplicas = 7;
+
+  struct Replica {
+    FServer* server;
+    uint32_t lastEnodev = 0;  // when it last said that it does not hold the container, in seconds
+
+    bool Avoided(uint32_t now) const;  // since then, for a while
+  };
+
+  uint32_t cid = 0;
+  bool valid = false;             // else some thread is looking the container up
+  bool noDelete = false;          // never too old, never dropped
+  bool isSnap = false;            // belongs to a snapshot,
+  bool isMirror = false;          // or to a mirror
+  bool receivedEnodev = false;    // a server that is or was listed said it does not hold it
+  bool onMasterFailover = false;  // the master is new: for a while only it is sure to be up to date
+  std::vector<Replica> servers = {};  // in the order in which to try them
+  FServer* master = nullptr;          // null when not known
+  uint64_t volId = 0;
+  uint32_t addedTime = 0;       // in seconds
+  std::string srcCluster = {};  // that the mirror is a mirror of; or empty
+
+  bool Expired() const;
+  int CountUsable() const;
+  // The server for a request, null when none is usable.
+  FServer* GetServerIndex(bool isUpdate);
+  // Whether another look at the DIVA promises more than what is left.
+  bool ShouldRemoveEntry(bool isUpdate, const FServer* removed) const;
+};
+
+// An entry that nobody else sees or changes as long as this lives. Or none.
+class LockedEntry {
+ public:
+  LockedEntry() = default;
+  LockedEntry(std::unique_lock<std::mutex> lock, CidCacheEntry* entry)
+      : lock_(std::move(lock)), entry_(entry) {}
+
+  explicit operator bool() const { return entry_; }
+  CidCacheEntry* operator->() const { return entry_; }
+  void Release() { *this = {}; }
+
+ private:
+  std::unique_lock<std::mutex> lock_;
+  CidCacheEntry* entry_ = nullptr;
+};
+
+class ContainerTable {
+ public:
+  static constexpr size_t NumCacheEntries = 4096;  // the least recently used are dropped
+
+  // What is known of the container. None when nothing is, or no longer.
+  LockedEntry Lookup(uint32_t cid);
+
+  // The same, but waits while another thread looks the container up. None makes it the caller's
+  // turn to do so, and to end it with Fill or Abandon. An update needs to know the master.
+  LockedEntry AllocateEntry(uint32_t cid, bool isUpdate);
+  LockedEntry Fill(CidCacheEntry fresh);
+  void Abandon(uint32_t cid);
+
+  void Remove(LockedEntry entry);
+
+ private:
+  CidCacheEntry* Find(uint32_t cid);
+  CidCacheEntry* Create(uint32_t cid);
+
+  std::mutex mutex_;  // guards all that follows
+  std::condition_variable lookedUp_;
+  std::list<CidCacheEntry> entries_;  // the one used last at the end
+  std::unordered_map<uint32_t, std::list<CidCacheEntry>::iterator> byCid_;
+};
+
+}  // namespace kivo::fs

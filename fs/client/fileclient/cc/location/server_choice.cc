@@ -1,0 +1,109 @@
+// Which server a request goes to, and by which of its ports.
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/core/client_init_params.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/container_table.h"
+#include "fs/common/trace.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace kivo::fs {
+namespace {
+
+std::atomic<int> g_ServerIndex = -1;
+
+constexpr int kSoftTries = 3;
+
+}  // namespace
+
+void CidCache::SetServerIndex(int index) { g_ServerIndex = index; }
+int CidCache::GetServerIndex() { return g_ServerIndex; }
+
+int CidCache::ChooseServer(uint32_t cid, bool isUpdate, bool forceSoftMount, FServer** server) {
+  if (cid == 0) {
+    KTRACE(Cidcache, Err, "GetBinding failed, req for invalid cid 0");
+    return EINVAL;
+  }
+  for (int numTries = 1;; ++numTries) {
+    LockedEntry entry;
+    if (int err = AllocateAndFillEntry(cid, isUpdate, &entry, forceSoftMount)) {
+      KTRACE(Cidcache, Err, "GetBinding failed, could not allocate entry for cid %u, in cidcache",
+             cid);
+      return err;
+    }
+
+    if (const int index = g_ServerIndex; index != -1) {
+      const auto count = static_cast<int>(entry->servers.size());
+      if (index < 0 || index >= count) {
+        KTRACE(Cidcache, Err, "ServerIndex %d is invalid Number of servers %d", index, count);
+        return EINVAL;
+      }
+      *server = entry->servers[index].server;
+      if ((*server)->usable()) return 0;
+      KTRACE(Cidcache, Err, "Server with index: %d is not alive", index);
+      return ENODEV;
+    }
+
+    *server = entry->GetServerIndex(isUpdate);
+    if (*server) return 0;
+    FServer* master = entry->master;
+    const bool masterFailed = master && master->valid;
+    if (forceSoftMount && masterFailed) {
+      *server = master;
+      return 0;
+    }
+
+    const bool hardMount = hardMount_ && !forceSoftMount;
+    if (isUpdate && masterFailed) {
+      entry.Release();
+      // Whatever the DIVA says: the next look at the entry shows it.
+      (void)ReportNodeFailure(cid, BindingOf(*master, cid), master->id);
+      DivaRandomBackoff(100, 500);
+    } else {
+      containers_->Remove(std::move(entry));
+      DivaBackoff((numTries - 1) % 15 + 1, hardMount);
+    }
+    if (client_.closeInProgress || (!hardMount && numTries == kSoftTries)) return ENODEV;
+  }
+}
+
+RpcBinding* CidCache::BindingOf(FServer& server, uint32_t cid) const {
+  constexpr int kRoundRobin = 3;
+  const bool takeTurns = ClientSettings().rpcServerSelectFuncType == kRoundRobin;
+  const uint32_t key = takeTurns ? ++server.rrPortIdx : cid;
+  return server.bindings[(key + keyOffset_) % server.bindings.size()];
+}
+
+int CidCache::GetBinding(uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
+                         bool forceSoftMount) {
+  KTRACE(Cidcache, Debug, "GetBinding: for cid %u isUpd %d", cid, isUpdate);
+  if (const uint32_t rwCid = GetRWCid(cid)) cid = rwCid;
+  FServer* server;
+  if (int err = ChooseServer(cid, isUpdate, forceSoftMount, &server)) return err;
+  *binding = BindingOf(*server, cid);
+  *serverId = server->id;
+  return 0;
+}
+
+int CidCache::GetAllBindings(uint32_t cid, bool isUpdate, std::span<RpcBinding* const>* bindings) {
+  FServer* server;
+  if (int err = ChooseServer(cid, isUpdate, false, &server)) return err;
+  *bindings = server->bindings;
+  return 0;
+}
+
+bool CidCache::IsServerAlive(int serverId) const {
+  if (client_.isKvStoreClient_) return true;
+  const FServer* server = servers_->Get(serverId);
+  return server && server->usable();
+}
+
+RpcBinding* CidCache::GetBindingAt(int serverId) const {
+  const FServer* server = servers_->Get(serverId);
+  if (!server) KTRACE(Cidcache, Err, "GetBindingAt called with idx %d", serverId);
+  return server ? server->bindings[0] : nullptr;
+}
+
+}  // namespace kivo::fs

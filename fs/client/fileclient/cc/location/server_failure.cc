@@ -1,0 +1,111 @@
+// What the cache makes of servers that fail, or that don't hold a container.
+#include <algorithm>
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/container_table.h"
+#include "fs/client/fileclient/cc/location/snapshot_map.h"
+#include "fs/client/fileclient/cc/location/volume_names.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr DivaPolicy kReport{.procedure = diva::ContainerOnFileServerFailProc,
+                             .name = "ReportNodeFailure",
+                             .needsMaster = true,
+                             .maxNotReady = 3,
+                             .endsWithEagain = true};
+
+}  // namespace
+
+void CidCache::RemoveServer(uint32_t cid, bool isUpdate, int serverId) {
+  KTRACE(Cidcache, Debug, "RemoveServer: cid %u isUpd %d serverId %d", cid, isUpdate, serverId);
+  LockedEntry entry = containers_->Lookup(cid);
+  if (!entry || entry->noDelete) return;
+  FServer* server = servers_->Get(serverId);
+  const auto removed =
+      std::erase_if(entry->servers, [=](const auto& replica) { return replica.server == server; });
+  if (removed == 0) return;
+  uint32_t up = 0;
+  server->markedDownAt.compare_exchange_strong(up, NowSecs());
+  if (entry->ShouldRemoveEntry(isUpdate, server)) containers_->Remove(std::move(entry));
+}
+
+void CidCache::HandleEnodevForCid(uint32_t cid, bool isUpdate, int serverId) {
+  KTRACE(Cidcache, Debug, "HandleEnodevForCid: serverId %d cid %u isUpd %d", serverId, cid,
+         isUpdate);
+  snapshots_->Remove(cid);
+  LockedEntry entry = containers_->Lookup(cid);
+  if (!entry || entry->noDelete) return;
+  const FServer* server = servers_->Get(serverId);
+  const auto at = std::ranges::find(entry->servers, server, &CidCacheEntry::Replica::server);
+  if (at == entry->servers.end()) return;
+  at->lastEnodev = NowSecs();
+  if (entry->ShouldRemoveEntry(isUpdate, server)) {
+    containers_->Remove(std::move(entry));
+  } else {
+    entry->receivedEnodev = true;
+  }
+}
+
+void CidCache::RemoveEntryForCid(uint32_t cid) {
+  LockedEntry entry = containers_->Lookup(cid);
+  if (entry && entry->noDelete) return;
+  if (entry) containers_->Remove(std::move(entry));
+  volumes_->RemoveCid(cid);
+}
+
+int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId) {
+  IpAddr ip;
+  uint16_t port;
+  if (!binding->GetPeer(&ip, &port)) {
+    KTRACE(Cidcache, Err, "ReportNodeFailure failed, GetPeer error for cid: %u", cid);
+    return -1;
+  }
+  const std::string peer = SocketAddr(ip, port).toString();
+  KTRACE(Cidcache, Debug, "ReportNodeFailure: server: %s for cid: %u", peer.c_str(), cid);
+
+  diva::ContainerOnFileServerFailRequest request;
+  SocketAddr(ip, port).toIPAddress(request.mutable_fileserver());
+  request.set_containerid(cid);
+  request.set_serverid(binding->peerId());
+  request.set_iptype(client_.getIPType());
+  request.set_ipv6support(true);
+  if (int err = client_.AddCredentials(request.mutable_creds())) return err;
+
+  diva::ContainerOnFileServerFailResponse response;
+  const int err = divas_->Call(kReport, request, &response);
+  const Source source{.name = "ReportNodeFailure", .onMasterFailover = true};
+  if (err == EAGAIN && response.status() == EAGAIN) {  // the DIVA still hears of the server
+    KTRACE(Cidcache, Debug, "ReportNodeFailure: received EAGAIN marking %s alive has cinfo %d",
+           peer.c_str(), response.has_container());
+    if (response.container().has_mserver()) AddContainerInfo(cid, response.container(), source);
+    if (FServer* server = servers_->Get(serverId)) server->markedDownAt = 0;
+    return 0;
+  }
+  if (err != 0) {
+    KTRACE(
+        Cidcache, Err,
+        "ReportNodeFailure failed to DIVA, error %s(%d),Could not allocate new master for cid %u",
+        STRERROR(err), err, cid);
+    return err;
+  }
+  if (!response.has_container()) {
+    KTRACE(Cidcache, Err, "ReportNodeFailure: cid: %u, server: %s, no container info from diva",
+           cid, peer.c_str());
+    return 0;
+  }
+  RemoveServer(cid, /*isUpdate=*/true, serverId);
+  AddContainerInfo(cid, response.container(), source);
+  return 0;
+}
+
+}  // namespace kivo::fs

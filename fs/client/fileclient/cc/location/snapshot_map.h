@@ -1,0 +1,43 @@
+// Of which container a snapshot's container was taken: the two lie on the same servers.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <unordered_map>
+
+namespace kivo::fs {
+
+class SnapshotMap {
+ public:
+  static constexpr size_t snapMapSize = 131072;  // a full map takes no more
+
+  // The numbers that clusters give to containers of snapshots.
+  static bool IsSnapshot(uint32_t cid) { return cid > 256'000'048 && cid < 2'147'483'600; }
+
+  // The first answer stays.
+  void Add(uint32_t snapCid, uint32_t rwCid) {
+    if (!IsSnapshot(snapCid)) return;
+    std::lock_guard lock(mutex_);
+    if (rwCids_.size() < snapMapSize) rwCids_.emplace(snapCid, rwCid);
+  }
+
+  // 0 when it is not known.
+  uint32_t Get(uint32_t snapCid) const {
+    if (!IsSnapshot(snapCid)) return 0;
+    std::lock_guard lock(mutex_);
+    const auto found = rwCids_.find(snapCid);
+    return found == rwCids_.end() ? 0 : found->second;
+  }
+
+  void Remove(uint32_t snapCid) {
+    if (!IsSnapshot(snapCid)) return;
+    std::lock_guard lock(mutex_);
+    rwCids_.erase(snapCid);
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  std::unordered_map<uint32_t, uint32_t> rwCids_;
+};
+
+}  // namespace kivo::fs

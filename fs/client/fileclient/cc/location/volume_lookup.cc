@@ -1,0 +1,130 @@
+// Volumes are looked up by name at the location service.
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/container_table.h"
+#include "fs/client/fileclient/cc/location/topology.h"
+#include "fs/client/fileclient/cc/location/volume_names.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr DivaPolicy kRootLookup{
+    .procedure = diva::ContainerRootLookupProc, .name = "ContainerRootLookup", .hurries = true};
+
+}  // namespace
+
+int CidCache::GetCidForVolume(const std::string& volname, VolLinkAttributeType vtype,
+                              uint32_t* volcid, const AttrMsg* volLinkAttr, const Fid* link,
+                              bool* fromVolCache) {
+  if (vtype < VolLinkAttrTypeDefault || vtype > VolLinkAttrTypeMirror) {
+    KTRACE(Cidcache, Err,
+           "Volume Link to %s, failing with error %s(%d), has unknown vollink type %d",
+           volname.c_str(), STRERROR(ENOENT), ENOENT, vtype);
+    return ENOENT;
+  }
+  // Within a mirror a link leads to the mirror of the other volume, unless it says otherwise.
+  std::optional<std::string> mirrorOf;
+  if (vtype == VolLinkAttrTypeMirror) mirrorOf.emplace();
+  if (link && vtype != VolLinkAttrTypeWritable) {
+    const LockedEntry entry = containers_->Lookup(link->cid);
+    if (entry && (mirrorOf || entry->isMirror)) mirrorOf = entry->srcCluster;
+  }
+  uint64_t linkMillis = 0;
+  if (volLinkAttr) {
+    linkMillis = volLinkAttr->mtime().sec() * uint64_t{1000} + volLinkAttr->mtime().husec() / 10;
+  }
+  return GetCidForVolume(volname, mirrorOf, linkMillis, false, volcid, fromVolCache);
+}
+
+int CidCache::GetCidForVolume(const std::string& volname,
+                              const std::optional<std::string>& mirrorOf, uint64_t linkMillis,
+                              bool opening, uint32_t* volcid, bool* fromVolCache) {
+  if (const uint32_t cid = volumes_->Lookup(volname, mirrorOf, linkMillis)) {
+    *volcid = cid;
+    if (fromVolCache) *fromVolCache = true;
+    return 0;
+  }
+  uint32_t cid = 0;
+  const int err = LookUpVolume(volname, mirrorOf, opening, &cid);
+  volumes_->LookedUp(volname, mirrorOf, linkMillis, client_.dontCache_ ? 0 : cid);
+  if (err == 0) *volcid = cid;
+  return err;
+}
+
+int CidCache::LookUpVolume(const std::string& volname, const std::optional<std::string>& mirrorOf,
+                           bool opening, uint32_t* volcid) {
+  diva::ContainerRootLookupRequest request;
+  request.set_rootpath(volname);
+  request.set_wantmirror(mirrorOf.has_value());
+  if (mirrorOf && !mirrorOf->empty()) request.set_srcclustername(*mirrorOf);
+  request.set_wantclienttopo(PlaceIsOld());
+  request.set_needzkinfo(opening);
+  request.set_wantdivaips(opening);
+  request.add_supportedfeatures(KivoClusterDefaults::default_instance().featureset62());
+  request.set_ipv6support(true);
+  if (int err = client_.AddCredentials(request.mutable_creds())) return err;
+
+  KTRACE(Cidcache, Debug, "Requesting Volume %s srcCluster %s wantMirror %d", volname.c_str(),
+         mirrorOf ? mirrorOf->c_str() : "null", mirrorOf.has_value());
+  diva::ContainerRootLookupResponse response;
+  if (int err = divas_->Call(kRootLookup, request, &response)) {
+    static std::atomic<bool> printOnceFlag = true;  // callers try names that need not exist
+    if (printOnceFlag.exchange(false)) {
+      KTRACE(Cidcache, Err, "Lookup of volume %s failed, error %d, wantMirror %d", volname.c_str(),
+             err, mirrorOf.has_value());
+    }
+    return err;
+  }
+
+  if (opening && !response.ipports().empty()) {
+    const int flags = divas_->GetClientClass(response);
+    (void)divas_->ProcessDIVAIPs(response, flags);  // the table is good even if no file tells of it
+    KTRACE(Cidcache, Info, "Setting client class, flags are %d", flags);
+    client_.class_ = flags;
+  }
+  if (response.has_clienttopo()) {
+    KTRACE(Cidcache, Debug, "Setting myTopology to %s ", response.clienttopo().c_str());
+    std::lock_guard lock(placeMutex_);
+    place_ = {response.clienttopo(), NowSecs()};
+  }
+
+  Topology::SortMirrorContainers(&response, myTopology());
+  const diva::ContainerInfo& info =
+      response.mirrorcontainers().empty() ? response.container() : response.mirrorcontainers(0);
+  *volcid = info.containerid();
+  if (*volcid == 0) return ENODEV;
+  AddContainerInfo(*volcid, info,
+                   {.name = "ContainerRootLookup",
+                    .mayBeMirror = response.ismirror(),
+                    .srcCluster = response.srcclustername()});
+  return 0;
+}
+
+void CidCache::AddVolumeEntry(const std::string& volname, uint32_t cid) {
+  volumes_->Add(volname, cid);
+}
+void CidCache::RemoveVolume(const std::string& volname) { volumes_->Remove(volname); }
+void CidCache::MarkVolumeStale(const std::string& volname, uint32_t cid) {
+  volumes_->MarkStale(volname, cid);
+}
+
+std::string CidCache::myTopology() const {
+  std::lock_guard lock(placeMutex_);
+  return place_.topology;
+}
+
+bool CidCache::PlaceIsOld() const {
+  const uint32_t lifetime = GetExpireCidCacheInSecs();
+  std::lock_guard lock(placeMutex_);
+  return place_.topology.empty() || (lifetime != 0 && place_.lastRefreshed + lifetime < NowSecs());
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,49 @@
+// Which container holds the root directory of a volume, by the volume's name.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+
+namespace kivo::fs {
+
+class VolumeNames {
+ public:
+  // For a mirror of the volume: the cluster whose mirror is meant. None for the volume itself.
+  using MirrorOf = std::optional<std::string>;
+
+  // Waits while another thread looks the same volume up. 0 makes it the caller's turn to do so, and
+  // to end it with LookedUp. With `linkMillis`, the time of the link that leads to the volume, only
+  // what was learnt by that very link counts.
+  uint32_t Lookup(const std::string& name, const MirrorOf& mirrorOf, uint64_t linkMillis);
+  // 0 for a container that was not found, or is not to be remembered.
+  void LookedUp(const std::string& name, const MirrorOf& mirrorOf, uint64_t linkMillis,
+                uint32_t cid);
+
+  // Of this name or container, be it as a mirror or not.
+  void Add(const std::string& name, uint32_t cid);
+  void Remove(const std::string& name);
+  void RemoveCid(uint32_t cid);
+  void MarkStale(const std::string& name, uint32_t cid);
+
+ private:
+  struct Entry {
+    MirrorOf mirrorOf = {};
+    uint32_t cid = 0;             // 0: some thread looks it up
+    uint64_t addedTimeMSecs = 0;  // when, or the link's time
+
+    bool Expired(uint64_t linkMillis) const;
+  };
+  using Entries = std::multimap<std::string, Entry>;
+
+  Entries::iterator Find(const std::string& name, const MirrorOf& mirrorOf);
+
+  std::mutex mutex_;  // guards what follows
+  std::condition_variable lookedUp_;
+  Entries entries_;
+};
+
+}  // namespace kivo::fs
