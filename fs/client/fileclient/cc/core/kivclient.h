@@ -28,9 +28,11 @@ namespace kivo::fs {
 class IpAddr;
 class ListInterfaceInfo;
 class RpcBinding;
+class RpcEventQueue;
 class Server;
 class SetattrMsg;
 enum IPType : int;
+struct ClientRpcEvent;
 struct DivaIpPortInfo;
 struct KivClientInitParams;
 struct RpcTry;
@@ -221,6 +223,10 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
                                        const google::protobuf::MessageLite* req,
                                        google::protobuf::MessageLite* resp, const char* name);
 
+  // A request that nobody waits for, see core/async_events.h.
+  void SendAsyncRpcRequest(RpcEventQueue* queue, ClientRpcEvent* event);
+  void AsyncRpcDone(ClientRpcEvent* event);  // for the queue
+
   // Tells the container location cache of servers that the caller knows to hold the container, the
   // first as its master.
   void AddIpsToCache(uint32_t cid, std::span<const IpAddr> ips, std::span<const uint16_t> ports,
@@ -274,7 +280,7 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   [[nodiscard]] int CheckAndGetTicket();
   [[nodiscard]] int CheckAndRenewTicket(uint64_t secondsToExpiry);
   [[nodiscard]] int GetTicketUsingToken();
-  [[nodiscard]] int PopulateServerTicketAndKey(const DivaIpPortInfo& divas);
+  [[nodiscard]] int PopulateServerTicketAndKey();
   [[nodiscard]] int InitTicketRefresh();
   static void RefreshTicketCB(void* arg, int err);
   bool ShouldHonourToken() const { return !isKvStoreClient_; }
@@ -283,6 +289,11 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   time_t ticketLastRefreshTime_ = 0;  // of the ticket in use
   // RPC modules that are just taking a new ticket over. Theirs, too: they may outlive the client.
   const std::shared_ptr<std::atomic<int>> ticketPushes_;
+
+  // ---- Requests that nobody waits for
+
+  bool SendAsyncEvent(ClientRpcEvent* event);
+  void RetryAsyncErrEvent(ClientRpcEvent* event);
 
   // ---- The monitor, started last and stopped first
 

@@ -70,6 +70,13 @@ int DivaAccess::numDivaBindings() const {
   return table_.size();
 }
 
+std::vector<RpcBinding*> DivaAccess::GetDivaBindings() const {
+  std::lock_guard lock(divaMtx_);
+  std::vector<RpcBinding*> bindings;
+  for (const DivaTable::Entry& entry : table_.entries()) bindings.push_back(entry.binding);
+  return bindings;
+}
+
 void DivaAccess::FillDivaInfo(int index, GetDivaInfoResponse* response) const {
   std::unique_lock lock(divaMtx_);
   const DivaTable table = table_;

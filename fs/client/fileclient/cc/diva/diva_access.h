@@ -130,6 +130,7 @@ class DivaAccess {
   // ==== The table of DIVAs
 
   int numDivaBindings() const;
+  std::vector<RpcBinding*> GetDivaBindings() const;  // all of them, in their order
   void FillDivaInfo(int index, GetDivaInfoResponse* response) const;
 
   // By which addresses the client reaches the cluster, after what a DIVA listed and the clusters

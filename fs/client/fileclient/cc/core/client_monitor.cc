@@ -1,0 +1,36 @@
+// What each client looks after in the background.
+
+#include "fs/client/fileclient/cc/core/client_init_params.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/common/errors.h"
+#include "fs/common/gtrace.h"
+#include "fs/common/trace.h"
+
+namespace kivo::fs {
+
+void KivClient::StartMonitorThread() {
+  if (debuglevel_t* control = GT.load()->debugShm()) {
+    control->slowOpsTraceThreshold = slowOpsTraceThreshold.load();
+  }
+  const std::chrono::seconds cycle(ClientSettings().ticketRefreshInterval);
+  if (int err = monitor_.Start("ClientMonitor", cycle, [this] { ClientMonitorThread(); })) {
+    KTRACE(Client, Err, "StartMonitorThread : Monitor thread start failed %s (%d)", STRERROR(err),
+           err);
+  }
+}
+
+// One cycle.
+void KivClient::ClientMonitorThread() {
+  if (securityEnabled_) {
+    WatchTicket();
+  } else {
+    KTRACE(Client, Debug, "ClientMonitorThread: Security is Disabled");
+  }
+  if (const debuglevel_t* control = GT.load()->debugShm()) {
+    const int threshold = control->slowOpsTraceThreshold;
+    if (threshold != debuglevel_t::kNoRequest) slowOpsTraceThreshold = threshold;
+  }
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,141 @@
+#include "fs/client/fileclient/cc/core/user_names.h"
+
+#include <cerrno>
+#include <mutex>
+#include <unordered_map>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/core/client_init_params.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/names/uidcache.h"
+#include "fs/common/errors.h"
+#include "fs/common/host_users.h"
+#include "fs/common/trace.h"
+
+namespace kivo::fs {
+namespace {
+
+// Names of ids, for a while.
+class IdToNameTable {
+ public:
+  std::string Get(uint32_t id, std::string (*lookUp)(uint32_t)) {
+    const uint32_t now = NowSecs();
+    {
+      std::lock_guard lock(mutex_);
+      const auto known = names_.find(id);
+      if (known != names_.end() && now < known->second.since + kSeconds) return known->second.name;
+    }
+    std::string name = lookUp(id);
+    Set(id, name);
+    return name;
+  }
+  void Set(uint32_t id, const std::string& name) {
+    std::lock_guard lock(mutex_);
+    names_.insert_or_assign(id, Known{name, NowSecs()});
+  }
+  void Clear() {
+    std::lock_guard lock(mutex_);
+    names_.clear();
+  }
+
+ private:
+  static constexpr uint32_t kSeconds = 30;
+  struct Known {
+    std::string name;
+    uint32_t since;
+  };
+
+  std::mutex mutex_;  // guards names_
+  std::unordered_map<uint32_t, Known> names_;
+};
+
+// Never destroyed: threads may ask while the process ends.
+IdToNameTable& UserNames() {
+  static auto* names = new IdToNameTable;
+  return *names;
+}
+IdToNameTable& GroupNames() {
+  static auto* names = new IdToNameTable;
+  return *names;
+}
+
+}  // namespace
+
+std::string GetUserName(uint32_t uid) {
+  HostUser user;
+  return FindHostUser(uid, &user) == 0 ? user.name : std::to_string(uid);
+}
+
+std::string GetGroupName(uint32_t gid) {
+  HostGroup group;
+  return FindHostGroup(gid, &group) == 0 ? group.name : std::to_string(gid);
+}
+
+std::string apiCommonGetUserName(uint32_t uid) { return UserNames().Get(uid, GetUserName); }
+std::string apiCommonGetGroupName(uint32_t gid) { return GroupNames().Get(gid, GetGroupName); }
+void apiCommonSetIdName(uint32_t uid, const std::string& name) { UserNames().Set(uid, name); }
+void apiCommonClearIdTables() {
+  UserNames().Clear();
+  GroupNames().Clear();
+}
+
+int GetUid(const char* username, uint32_t* uid) {
+  HostUser user;
+  if (FindHostUser(username, &user) != 0) {
+    KTRACE(Client, Err, "GetUid failed, could not get userinfo for user %s, error: %s(%d)",
+           username, STRERROR(EINVAL), EINVAL);
+    return EINVAL;
+  }
+  *uid = user.uid;
+  return 0;
+}
+
+int GetGid(const char* groupname, uint32_t* gid) {
+  HostGroup group;
+  if (FindHostGroup(groupname, &group) != 0) {
+    KTRACE(Client, Err, "GetGid failed, could not get groupinfo for group %s, error: %s(%d)",
+           groupname, STRERROR(EINVAL), EINVAL);
+    return EINVAL;
+  }
+  *gid = group.gid;
+  return 0;
+}
+
+int KivClient::GetGidsForUser(const char* username, uint32_t inuid, uint32_t* uid,
+                              std::vector<uint32_t>* gids) {
+  HostUser user;
+  const int err = username ? FindHostUser(username, &user) : FindHostUser(inuid, &user);
+  if (err != 0) {
+    KTRACE(Client, Err, "GetUid failed, could not get userinfo for user %s, error %d",
+           username ? username : std::to_string(inuid).c_str(), err);
+    return -1;
+  }
+  *uid = user.uid;
+  *gids = GroupsOf(user);
+  return 0;
+}
+
+int KivClient::GetUserCreds(const char* username, const char* groupname, uint32_t* uid,
+                            uint32_t* gid) {
+  int err = 0;
+  if (ClientSettings().resolveUserAtServer) {
+    err = cidCache_->GetUserCredsFromDIVA(username, groupname, uid, gid);
+  } else {
+    if (username) err = GetUid(username, uid);
+    if (err == 0 && groupname) err = GetGid(groupname, gid);
+  }
+  if (err == 0) return 0;
+  KTRACE(Client, Debug, "Failed to fetch username: %s groupname: %s info, err: %d",
+         username ? username : "(nil)", groupname ? groupname : "(nil)", err);
+  errno = err;
+  return -1;
+}
+
+bool KivClient::IsPartOfGroup(uint32_t uid, uint32_t gid) {
+  std::vector<uint32_t> groups;
+  uidCache_->getGroups(uid, &groups);
+  return containsGid(gid, groups) >= 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,76 @@
+#include "fs/client/util/client_debug_program.h"
+
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/common/trace.h"
+#include "fs/proto/clientdebug.pb.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_call.h"
+
+namespace kivo::fs {
+namespace {
+
+template <class Question>
+int Ask(Question question) {
+  const std::shared_ptr<KivClient> client = KivClient::GetClientforDebug();
+  return client ? question(*client->cidCache_) : ENOENT;
+}
+
+}  // namespace
+
+const ProtoService::Procedure ClientDebugProgram::kProcedures[] = {
+    {CidInfoProc, Serve<&ClientDebugProgram::GetCidInfo>},
+    {CidCacheRefreshProc, Serve<&ClientDebugProgram::DoCidCacheRefresh>},
+    {ServerInvalidProc, Serve<&ClientDebugProgram::DoServerInvalid>},
+    {DivaInfoProc, Serve<&ClientDebugProgram::GetDivaInfo>},
+    {GetClientAsyncWAsProc, Serve<&ClientDebugProgram::GetClientWAInfo>},
+};
+
+ClientDebugProgram::ClientDebugProgram() : ProtoService(ClientDebugProgramId, kProcedures) {}
+
+bool ClientDebugProgram::IsWanted() {
+  const char* wanted = getenv("KIVO_ENABLE_CLIENT_DEBUG_TOOL");
+  return wanted && strtol(wanted, nullptr, 10) == 1;
+}
+
+void ClientDebugProgram::Export() {
+  static const bool exported = [] {
+    for (int module = 0; module < RpcThr::numRpcThrServers_; ++module) {
+      RpcThr::ExportProgram(new ClientDebugProgram, module);
+    }
+    KTRACE(Client, Info, "client debugging is enabled");
+    return true;
+  }();
+  (void)exported;
+}
+
+int ClientDebugProgram::GetCidInfo(const GetCidInfoRequest& request, GetCidInfoResponse* reply,
+                                   RpcBinding*, RpcCallContext*) {
+  return Ask([&](CidCache& cache) { return cache.FillCidInfo(request.cid(), reply); });
+}
+
+int ClientDebugProgram::DoCidCacheRefresh(const CidCacheRefreshRequest& request,
+                                          ClientDebugResponse*, RpcBinding*, RpcCallContext*) {
+  return Ask([&](CidCache& cache) { return cache.ResetCidCacheEntry(request.cid()); });
+}
+
+int ClientDebugProgram::DoServerInvalid(const ServerInvalidRequest& request, ClientDebugResponse*,
+                                        RpcBinding*, RpcCallContext*) {
+  return Ask([&](CidCache& cache) { return cache.InvalidateServerEntry(request.index()); });
+}
+
+int ClientDebugProgram::GetDivaInfo(const GetDivaInfoRequest& request, GetDivaInfoResponse* reply,
+                                    RpcBinding*, RpcCallContext*) {
+  return Ask([&](CidCache& cache) { return cache.FillDivaInfo(request.index(), reply); });
+}
+
+// Lists the asynchronous operations under way: there is nothing that could start one.
+int ClientDebugProgram::GetClientWAInfo(const PrintServerRequest&, PrintServerResponse*,
+                                        RpcBinding*, RpcCallContext*) {
+  return 0;
+}
+
+}  // namespace kivo::fs
