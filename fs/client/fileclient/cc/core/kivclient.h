@@ -5,6 +5,8 @@
 // stands under the capability to which it belongs, and is implemented in that capability's folder.
 #pragma once
 
+#include <sys/uio.h>
+
 #include <atomic>
 #include <cstdint>
 #include <ctime>
@@ -31,10 +33,12 @@ class RpcBinding;
 class RpcEventQueue;
 class Server;
 class SetattrMsg;
+class WriteFileRequest;
 enum IPType : int;
 struct ClientRpcEvent;
 struct DivaIpPortInfo;
 struct KivClientInitParams;
+struct KivClntFileAttr;
 struct RpcTry;
 
 namespace clustermetrics {
@@ -246,11 +250,27 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // it, else -1 or the error of naming the caller.
   [[nodiscard]] int executeCommand(clustermetrics::CommandId command, const std::string& args);
 
-  // ==== Inodes and the write-back (inode/)
-
   // ==== Names and attributes (names/, namespace/)
 
+  [[nodiscard]] int GetAttr(const Fid& fid, KivClntFileAttr* attr);
+  [[nodiscard]] int Unlink(const Fid& parent, const std::string& name);
+  // Has the server set the access time, and takes it over.
+  [[nodiscard]] int DoUpdateAtime(const Fid& fid);
+
   // ==== File data (data/)
+
+  // Sends the bytes of a write buffer, for a place in the file. They lie in shared memory if
+  // `allPagesFromShm`; when `releaseShmPages` is cleared, a server may read them still. An error may
+  // be negative.
+  [[nodiscard]] int DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
+                               std::span<const iovec> data, uint64_t offsetInPrimary,
+                               bool* releaseShmPages);
+  // Asks for the fids of up to 64 chunks, and sets a bit for each that the file has. That of a hole
+  // has no container.
+  [[nodiscard]] int FetchFidsForChunks(const Inode& inode, uint64_t chunkIndex,
+                                       std::span<Fid> fids, uint64_t* bitmap);
+  // The fid of a chunk that is to be written, made if there is none.
+  [[nodiscard]] int AllocateFid(const Inode& inode, uint64_t chunkIndex, Fid* fid);
 
   // ==== Open files (openfile/)
 

@@ -1,0 +1,78 @@
+// What a client does about files that nobody is busy with: it sends writes that have gathered for a
+// while, and has servers set times. One thread, from the first such thing on.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <map>
+#include <mutex>
+
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/common/periodic_thread.h"
+
+namespace kivo::fs {
+
+// The times of a file that the client has its server set: the time of the last change, which a
+// write to a further chunk does not change, and that of the last access.
+enum class InodeDeferredOpType : uint8_t { SETMTIME, SETATIME };
+
+class IdleFlusherList {
+ public:
+  explicit IdleFlusherList(KivClient& client) : client_(client) {}
+  // The client closes. Returns when everything that was written is sent and all times are set.
+  void Close();
+
+  // ---- Buffers that more may be written to
+
+  // Notes that an inode has one. Returns a number by which to take it off again.
+  uint64_t Append(Inode& inode);
+  void Remove(uint64_t id);
+
+  // ---- Times
+
+  // Has the server set a time in a while, in the name of the user who caused it: once for all that
+  // happens until then.
+  void EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type, uint32_t uid, uint32_t egid);
+  // Has it set now if that is pending, and returns when no request to do so is under way.
+  void RunInodeDeferredOp(Inode& inode, InodeDeferredOpType type);
+
+  // What the thread does every second.
+  void RunIdleFlusher();
+
+ private:
+  struct InodeDeferredOp {
+    InodeRef inode;
+    InodeDeferredOpType type;
+    uint32_t uid;
+    uint32_t egid;
+    uint32_t expiryTime;  // in seconds
+  };
+  using Ops = std::map<uint64_t, InodeDeferredOp>;
+
+  bool Start();
+  void FlushIdleBuffers(uint32_t listedUntil);
+  void RunDeferredOps(uint32_t expiredBefore);
+  void Process(std::unique_lock<std::mutex>& lock, Ops::iterator pending);
+
+  KivClient& client_;
+  std::once_flag started_;
+  PeriodicThread thread_;
+  std::atomic<bool> isRunning_ = false;
+
+  struct IdleBuffer {
+    InodeRef inode;
+    uint32_t timestamp;  // in seconds
+  };
+  std::mutex idleListLock_;  // guards the buffers, by their numbers: the oldest first
+  std::map<uint64_t, IdleBuffer> idleBuffers_;
+  uint64_t lastIdleId_ = 0;
+
+  std::mutex
+      deferredOpLock_;  // guards the pending operations, by age, and what inodes have of them
+  Ops deferredOps_;
+  uint64_t lastOpId_ = 0;
+  std::condition_variable opDone_;
+};
+
+}  // namespace kivo::fs

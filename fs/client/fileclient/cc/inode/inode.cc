@@ -1,0 +1,121 @@
+#include "fs/client/fileclient/cc/inode/inode.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/inode/writebuffer.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+
+namespace kivo::fs {
+
+Inode::Inode(InodeTab& table, const Fid& fid) : primaryFid_(fid), itab_(table) {}
+
+// Whoever let go of the inode before may not have left its lock yet.
+Inode::~Inode() { std::lock_guard lock(flushMutex_); }
+
+KivClient& Inode::client() const { return itab_.client(); }
+
+KivClntFileAttr Inode::fattr() const {
+  std::lock_guard lock(sizeLock_);
+  return fattr_;
+}
+
+void Inode::SetAttrs(const KivClntFileAttr& attr, bool touch) {
+  std::lock_guard lock(sizeLock_);
+  KivClntFileAttr old = std::exchange(fattr_, attr);
+  if (fattr_.name.empty()) fattr_.name = std::move(old.name);
+  AttrsChanged(old.fileSize, touch);
+}
+
+void Inode::SetAttrsFromMsg(const AttrMsg& message, bool touch) {
+  std::lock_guard lock(sizeLock_);
+  const uint64_t oldSize = fattr_.fileSize;
+  GetAttrFromMsg(message, &fattr_);
+  AttrsChanged(oldSize, touch);
+}
+
+void Inode::AttrsChanged(uint64_t oldSize, bool touch) {
+  fattr_.fid = primaryFid_;
+  // The server doesn't know yet of what is on its way.
+  if (wbufCount_ > 0) fattr_.fileSize = std::max(fattr_.fileSize, oldSize);
+  if (touch) lastTouched_ = NowSecs();
+}
+
+void Inode::UpdateFattrMTime(const AttrMsg& message) {
+  if (!message.has_mtime()) return;
+  std::lock_guard lock(sizeLock_);
+  fattr_.mtime = std::max(fattr_.mtime, TimeFromMsg(message.mtime()));
+}
+
+void Inode::UpdateFattrATime(const AttrMsg& message) {
+  if (!message.has_atime()) return;
+  std::lock_guard lock(sizeLock_);
+  fattr_.atime = std::max(fattr_.atime, TimeFromMsg(message.atime()));
+}
+
+void Inode::UpdateFattrATimeUpdateNeeded(const AttrMsg& message) {
+  if (!message.has_atimeupdateneeded()) return;
+  std::lock_guard lock(sizeLock_);
+  fattr_.atimeUpdateNeeded = message.atimeupdateneeded();
+}
+
+uint64_t Inode::set_filesize(uint64_t size) {
+  std::lock_guard lock(sizeLock_);
+  return fattr_.fileSize = std::max(fattr_.fileSize, size);
+}
+
+void Inode::SetTruncatedSize(uint64_t size) {
+  std::lock_guard lock(sizeLock_);
+  fattr_.fileSize = size;
+}
+
+void Inode::SetName(const Fid& parent, std::string name) {
+  std::lock_guard lock(sizeLock_);
+  fattr_.parentFid = parent;
+  fattr_.name = std::move(name);
+}
+
+bool Inode::IsTable() const {
+  std::lock_guard lock(sizeLock_);
+  return fattr_.IsTable();
+}
+
+bool Inode::IsStripelet() const {
+  std::lock_guard lock(sizeLock_);
+  return fattr_.IsStripelet();
+}
+
+bool Inode::IsWireSecurityEnabled() const {
+  return encryptOnWire_ || fattr(&KivClntFileAttr::wireSecurityEnabled);
+}
+
+uint64_t Inode::NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid) const {
+  std::lock_guard lock(sizeLock_);
+  const uint64_t chunkSize = fattr_.chunkSize;
+  if (chunkSize == 0) return fattr_.dataInPrimaryFid ? 1 : 2;
+
+  const uint64_t last = fattr_.fileSize == 0 ? 0 : fattr_.fileSize - 1;
+  start = std::min(start, last);
+  const uint64_t end = len > last - start ? last : start + (len == 0 ? 0 : len - 1);
+  const uint64_t chunks = end / chunkSize - start / chunkSize + 1;
+  const bool inBoth =
+      usePrimaryFid && chunkSize > ClusterSize && start < ClusterSize && end >= ClusterSize;
+  return chunks + (inBoth || !fattr_.dataInPrimaryFid);
+}
+
+void Inode::incrVersion(uint64_t changedFrom) {
+  std::lock_guard lock(sizeLock_);
+  minSeen_ = std::min(minSeen_, changedFrom);
+  ++version_;
+}
+
+uint64_t Inode::version(uint64_t* minSeen) const {
+  std::lock_guard lock(sizeLock_);
+  if (minSeen) *minSeen = minSeen_;
+  return version_;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,208 @@
+// What the client knows of one file, and what it has yet to write of it.
+//
+// There is one Inode for each file in use, which the client's InodeTab makes and InodeRef holds.
+// Any thread may call anything here.
+#pragma once
+
+#include <sys/types.h>
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <mutex>
+
+#include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/client/fileclient/cc/namespace/fileattr.h"
+
+namespace kivo::fs {
+
+class AttrMsg;
+class IOVHandler;
+class InodeRef;
+class InodeTab;
+class KivClient;
+class KivClntWriteBuffer;
+
+// Chunks are written in clusters of blocks, both counted from the start of the chunk.
+inline constexpr uint64_t BlockSize = 8192;
+inline constexpr uint64_t ClusterSize = 65536;
+
+// Bytes that go into one chunk of a file. What the write buffers take of them leaves at the front.
+struct ChunkWrite {
+  uint64_t offsetInPrimary;  // of the first byte in the file
+  Fid filelet;               // that holds the chunk
+  uint64_t clusterOff;       // of the first byte in the chunk
+  int lenLeft;
+
+  IOVHandler* data;    // vectors of any shape
+  uint64_t dataStart;  // of the first byte in them
+
+  void Advance(int length);
+};
+
+// How they are written.
+struct WriteOptions {
+  bool flushInline = false;  // the server has them before the call returns
+
+  bool useInCompressType = false;  // go by what follows, not by the file's attributes
+  bool canCompress = false;
+  uint8_t compressorType = 0;
+  bool markCompressFailed = false;  // the caller knows that they don't shrink
+};
+
+class Inode {
+ public:
+  Inode(InodeTab& table, const Fid& fid);
+  ~Inode();
+  Inode(const Inode&) = delete;
+  Inode& operator=(const Inode&) = delete;
+
+  const Fid primaryFid_;
+  KivClient& client() const;
+
+  // ==== Attributes, as the client knows them
+
+  KivClntFileAttr fattr() const;
+  // A single one: inode.fattr(&KivClntFileAttr::chunkSize)
+  template <class T>
+  T fattr(T KivClntFileAttr::*attribute) const {
+    std::lock_guard lock(sizeLock_);
+    return fattr_.*attribute;
+  }
+  std::string name() const { return fattr(&KivClntFileAttr::name); }  // for log lines
+  uint64_t fileSize() const { return fattr(&KivClntFileAttr::fileSize); }
+
+  // `touch` tells that they come straight from the server. A message's go over those there are.
+  void SetAttrs(const KivClntFileAttr& attr, bool touch);
+  void SetAttrsFromMsg(const AttrMsg& message, bool touch);
+
+  // Times only grow. An attribute that the message lacks stays.
+  void UpdateFattrMTime(const AttrMsg& message);
+  void UpdateFattrATime(const AttrMsg& message);
+  void UpdateFattrATimeUpdateNeeded(const AttrMsg& message);
+
+  // Lets the file grow to a size, and returns its size.
+  uint64_t set_filesize(uint64_t size);
+  // Cuts it as well.
+  void SetTruncatedSize(uint64_t size);
+
+  // The name by which the file is unlinked, should that have to wait for its last user.
+  void SetName(const Fid& parent, std::string name);
+
+  bool IsTable() const;
+  bool IsStripelet() const;
+  // Whether the data travels encrypted.
+  bool IsWireSecurityEnabled() const;
+  std::atomic<bool> encryptOnWire_ = false;  // because an opener wants it
+
+  // How many chunks hold the bytes, cut to the size of the file.
+  uint64_t NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid) const;
+
+  // Whoever caches what the file holds compares versions: each write and each change of the size
+  // makes a new one. `minSeen` is the lowest offset from which on anything ever changed.
+  void incrVersion(uint64_t changedFrom);
+  uint64_t version(uint64_t* minSeen = nullptr) const;
+
+  // When its reads were last looked at for the access time, in seconds.
+  std::atomic<uint32_t> lastAtimeUpdateChecked_ = 0;
+
+  // ==== Writing
+  //
+  // Bytes gather in a write buffer. It is handed over to be sent when it is full, when the next
+  // bytes don't go on where it ends, when somebody needs them on the server, or when it has been
+  // idle for a while. Bytes that were written later always win.
+
+  // Takes bytes, at least one, into a buffer; call it until none are left. It waits while too much
+  // is on its way. Returns the kept error: the first failure to write this file, which stays for
+  // ever and ends all writing. Or, with nothing kept, the error of finding out who writes.
+  [[nodiscard]] int AddClustersToBuffer(ChunkWrite* write, const WriteOptions& options);
+
+  // Sends what is buffered, up to a position if one is given. With `wait`, returns when the server
+  // has it, and the file's pending modification time, with the kept error; without, 0 unless
+  // nothing was buffered.
+  int FlushBuffers(uint64_t flushToPos = 0, bool wait = true);
+
+  // Before the bytes from `startPos` to `endPos`, inclusive, are read from the server: returns
+  // when it has all that was written to them. What is read then counts for `version`.
+  void CheckIfReadOverlapsWrite(uint64_t startPos, uint64_t endPos, uint64_t* version);
+
+  bool HasPendingBuffers() const { return wbufCount_ > 0; }
+
+  // The end of what is buffered; false when nothing is.
+  bool MaxBufPosition(uint64_t* position) const;
+
+  int wbufErr() const { return wbufErr_; }
+
+  // ==== Times that the server is yet to set, see idleflusher.h
+
+  void SetMtime();  // to the server's clock, now
+  void SetAtime();  // the same
+  // Whether the server wants to hear of reads.
+  bool isAtimeUpdateNeeded();
+  // Sends what is pending of the access time.
+  void FlushAtimeUpdates();
+
+ private:
+  friend class IdleFlusherList;
+  friend class InodeRef;
+  friend class InodeTab;
+  friend class KivClntWriteBuffer;
+
+  using Lock = std::unique_lock<std::mutex>;
+
+  // A buffer that was handed over and is not done yet.
+  struct Outstanding {
+    uint64_t ticket;
+    uint64_t startPos;
+    uint64_t endPos;  // inclusive
+  };
+
+  bool FlushWriteBuf(Lock& lock, std::unique_ptr<KivClntWriteBuffer> buffer, bool doInline);
+  void FlushOutstandingWbuf(Lock& lock, bool doInline = false);
+  static bool FlushIdleBuffer(InodeRef inode, uint64_t idleId);
+  void CheckOverlapAndFlush(Lock& lock, uint64_t startPos, uint64_t endPos, uint64_t ticket);
+  std::unique_ptr<KivClntWriteBuffer> CreateNewBuffer(const ChunkWrite& write,
+                                                      const WriteOptions& options, int* err);
+  static void MarkBufferClean(InodeRef inode, uint64_t ticket, int err);
+
+  InodeTab& itab_;
+
+  // ---- Guarded by the table's mutex. Only `ref_` also grows without it, when it is not 0.
+
+  std::atomic<uint32_t> ref_ = 0;
+  bool valid_ = true;         // the table finds it
+  bool markDeleted_ = false;  // unlinked when the last user has gone
+  std::list<Inode*>::iterator lru_;
+
+  // ---- Attributes
+
+  mutable std::mutex sizeLock_;  // guards what follows
+  KivClntFileAttr fattr_;
+  uint64_t version_ = 0;
+  uint64_t minSeen_ = ~uint64_t{0};
+  uint32_t lastTouched_ = 0;  // when the server told them, in seconds
+  void AttrsChanged(uint64_t oldSize, bool touch);
+
+  // ---- Writing
+
+  mutable std::mutex flushMutex_;  // guards what follows. What is atomic is also read without it.
+  std::condition_variable flushed_;
+  std::unique_ptr<KivClntWriteBuffer> wbuf_;  // the one that is being filled
+  std::list<Outstanding> flushList_;          // by ticket: in the order of their bytes' age
+  uint64_t lastTicket_ = 0;
+  std::atomic<int> wbufCount_ = 0;  // buffers that there are
+  std::atomic<int> wbufErr_ = 0;
+
+  // ---- Times to be set, by kind. Guarded by the idle flusher's mutex.
+
+  struct DeferredOp {
+    uint64_t pending = 0;  // its number there
+    int running = 0;
+  };
+  std::array<DeferredOp, 2> deferredOps_;
+};
+
+}  // namespace kivo::fs

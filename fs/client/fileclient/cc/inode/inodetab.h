@@ -1,0 +1,150 @@
+// The client's files in use, one Inode for each.
+//
+// An ordinary file is forgotten when its last user has gone: the next one asks the server anew. A
+// table or a stripelet stays, with what is known of it, until its place is needed.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <list>
+#include <mutex>
+#include <unordered_map>
+#include <utility>
+
+#include "fs/client/fileclient/cc/inode/inode.h"
+
+namespace kivo::fs {
+
+// Holds an inode, or none. The last one to let go of a file that was removed meanwhile unlinks it
+// and may thus wait for the server.
+class InodeRef {
+ public:
+  InodeRef() = default;
+  InodeRef(const InodeRef& other) : inode_(other.inode_) {
+    if (inode_) ++inode_->ref_;
+  }
+  InodeRef(InodeRef&& other) noexcept : inode_(std::exchange(other.inode_, nullptr)) {}
+  InodeRef& operator=(InodeRef other) noexcept {
+    std::swap(inode_, other.inode_);
+    return *this;
+  }
+  ~InodeRef();
+
+  // Another reference to an inode that somebody holds.
+  static InodeRef Of(Inode& inode) {
+    ++inode.ref_;
+    return InodeRef(&inode);
+  }
+
+  void Reset() { *this = InodeRef(); }
+  // Lets go unless it is the last reference. Whoever holds an inode beside its users lets go while
+  // they wait for him, so that it ends with a user.
+  void ResetUnlessLast();
+  Inode* get() const { return inode_; }
+  Inode* operator->() const { return inode_; }
+  Inode& operator*() const { return *inode_; }
+  explicit operator bool() const { return inode_; }
+
+ private:
+  friend class InodeTab;
+  explicit InodeRef(Inode* counted) : inode_(counted) {}
+
+  Inode* inode_ = nullptr;
+};
+
+// What a caller has learnt of a file: a record, or the attributes of a reply.
+class LearntAttrs {
+ public:
+  LearntAttrs() = default;
+  LearntAttrs(const KivClntFileAttr& record) : record_(&record) {}  // NOLINT: all the same thing
+  LearntAttrs(const AttrMsg& message) : message_(&message) {}       // NOLINT
+
+  void GiveTo(Inode* inode, bool touch) const;
+
+ private:
+  const KivClntFileAttr* record_ = nullptr;
+  const AttrMsg* message_ = nullptr;
+};
+
+class InodeTab {
+ public:
+  static constexpr size_t MaxInodeCount = 12288;  // kept without a user
+
+  explicit InodeTab(KivClient& client) : client_(client) {}
+  ~InodeTab();
+  InodeTab(const InodeTab&) = delete;
+  InodeTab& operator=(const InodeTab&) = delete;
+
+  KivClient& client() const { return client_; }
+
+  // What happens to the attributes that a caller brings along.
+  enum class Update : uint8_t {
+    kIfNew,   // a file that is known already keeps its own
+    kAlways,  // they are at least as good
+    kTouch,   // they come straight from the server
+  };
+  // Opens a file: finds its inode or makes one.
+  InodeRef CreateOrUpdate(const Fid& fid, const LearntAttrs& attrs = {},
+                          Update update = Update::kAlways);
+  // Takes over what the server just told of a file, if the file is known. Nothing is remembered of
+  // others: nobody would hear of their changes.
+  void Refresh(const Fid& fid, const LearntAttrs& attrs);
+  // The inode of a file that somebody uses, else none.
+  InodeRef Lookup(const Fid& fid);
+
+  // Forgets a file if nobody uses it, or with `force` anyhow: its users go on with the inode they
+  // have, others get a new one.
+  void Invalidate(const Fid& fid, bool force);
+
+  // Has a file that somebody uses unlinked, by its new name in `parent`, when its last user has
+  // gone. Returns its inode; none when nobody uses it.
+  InodeRef MarkDelete(const Fid& fid, const Fid& parent, const std::string& name);
+  bool IsMarkedForDelete(const Fid& fid);
+
+  // ==== Attributes
+
+  // The size of a file in use. False when nobody uses it.
+  bool FileSizeFromCache(const Fid& fid, uint64_t* size);
+
+  // Copies the attributes if they are good enough still: those of a table always are, others for 2
+  // seconds, and longer as long as somebody uses the file and the client serves no FUSE mount.
+  bool FillFattrFromInodeCache(const Fid& fid, KivClntFileAttr* attr, bool isFuse);
+
+  // The operations of the inode, if the file is known.
+  void UpdateFattrMTime(const Fid& fid, const AttrMsg& message);
+  void UpdateFattrATime(const Fid& fid, const AttrMsg& message);
+  void UpdateFattrATimeUpdateNeeded(const Fid& fid, const AttrMsg& message);
+  void IncrementVersion(const Fid& fid, uint64_t changedFrom);
+
+  // ==== Buffered writes of a file in use; 0 and false when nobody uses it
+
+  int FlushBuffers(const Fid& fid);
+  // Up to the size that the file is to have. What is cached of it from there on counts no more.
+  int FlushBuffers(const Fid& fid, uint64_t filesize);
+  // All of them, and then sets the size that is known of the file.
+  bool FlushBuffersOnTruncate(const Fid& fid, uint64_t filesize);
+  bool HasPendingBuffers(const Fid& fid);
+  // Returns when no file has any that were handed over.
+  void WaitForBuffers();
+
+ private:
+  friend class Inode;
+  friend class InodeRef;
+
+  Inode* Find(const Fid& fid);
+  InodeRef Hold(Inode* inode);
+  void Release(Inode* inode);
+  void Forget(Inode* inode);
+  void BufferMade();
+  void BufferDone();
+
+  KivClient& client_;
+
+  std::mutex itabMtx_;  // guards what follows, and in every inode what its header says
+  std::unordered_map<Fid, Inode*> inodes_;
+  std::list<Inode*> lru_;  // those that nobody uses, the longest unused first
+  int numBuffers_ = 0;     // write buffers of all inodes
+  std::condition_variable noBuffers_;
+};
+
+}  // namespace kivo::fs

@@ -1,0 +1,278 @@
+#include "fs/client/fileclient/cc/inode/writebuffer.h"
+
+#include <algorithm>
+#include <cassert>
+#include <cerrno>
+#include <cstdlib>
+#include <span>
+
+#include "fs/client/fileclient/cc/core/client_init_params.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
+#include "fs/common/checksum.h"
+#include "fs/common/compress.h"
+#include "fs/common/errors.h"
+#include "fs/common/iov.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr int kBlockSize = BlockSize;
+constexpr int kClusterSize = ClusterSize;
+constexpr int kStagingPages = 16;          // two clusters, which a buffer never exceeds
+constexpr uint32_t kMaxCount = 512 << 10;  // file bytes, of which compression leaves less
+// The vectors of a buffer that takes another cluster, and what the writer's own may add to them.
+constexpr int kMaxIovBefore = 48;
+constexpr int kMaxDirectIov = KivClntWriteBuffer::MaxSendIov - kMaxIovBefore;
+
+uint32_t CompressorFor(const Inode& inode, const WriteOptions& options) {
+  if (options.useInCompressType) return options.compressorType;
+  const uint8_t type = inode.fattr(&KivClntFileAttr::compressorType);
+  const bool isKnown = type >= CompressionType::LZF && type <= CompressionType::MaxVal;
+  return isKnown && inode.client().useMCProc_ ? type : DefaultCompressionType;
+}
+
+int ClusterLenToAdd(const ChunkWrite& write) {
+  return std::min<int>(kClusterSize - write.clusterOff % ClusterSize, write.lenLeft);
+}
+
+// The writer's vectors that hold the next bytes.
+int CountPieces(const ChunkWrite& write, int length) {
+  int pieces = 0;
+  write.data->ForEachPiece(write.dataStart, length, [&](void*, size_t) { return ++pieces > 0; });
+  return pieces;
+}
+
+}  // namespace
+
+void ChunkWrite::Advance(int length) {
+  offsetInPrimary += length;
+  clusterOff += length;
+  dataStart += length;
+  lenLeft -= length;
+}
+
+KivClntWriteBuffer::KivClntWriteBuffer(InodeRef inode, const ChunkWrite& write,
+                                       const WriteOptions& options)
+    : inode_(std::move(inode)),
+      offsetInPrimary_(write.offsetInPrimary),
+      writeReq_(std::make_unique<WriteFileRequest>()) {
+  write.filelet.Put(writeReq_->mutable_fid());
+  writeReq_->set_offset(write.clusterOff);
+  writeReq_->set_count(0);
+  writeReq_->set_compressortype(CompressorFor(*inode_, options));
+}
+
+KivClntWriteBuffer::~KivClntWriteBuffer() = default;
+
+CredentialsMsg* KivClntWriteBuffer::creds() { return writeReq_->mutable_creds(); }
+
+uint64_t KivClntWriteBuffer::endPos() const { return offsetInPrimary_ + writeReq_->count() - 1; }
+
+bool KivClntWriteBuffer::FlushRequired(const ChunkWrite& write) const {
+  const uint64_t end = writeReq_->offset() + writeReq_->count();
+  if (Fid(writeReq_->fid()) != write.filelet || end != write.clusterOff) return true;
+
+  // The server would have to read a block that is sent in two parts. So a buffer ends with a whole
+  // one if its writer goes on.
+  const KivClientInitParams& settings = ClientSettings();
+  const int begun = std::min<uint64_t>(end % BlockSize, writeReq_->count());
+  if (begun > 0 && (settings.flushUnaligned || !settings.aggregateWrites)) return true;
+  return wirelen_ - begun > kClusterSize || ctotal_ - begun > kClusterSize ||
+         nsendiov_ > kMaxIovBefore || writeReq_->count() + ClusterLenToAdd(write) > kMaxCount;
+}
+
+bool KivClntWriteBuffer::AddClusters(ChunkWrite* write, const WriteOptions& options, bool direct) {
+  do {
+    AddCluster(write, options, direct);
+    if (FlushRequired(*write)) return true;
+  } while (write->lenLeft > 0);
+  return !ClientSettings().aggregateWrites;
+}
+
+// Takes bytes up to the end of their cluster. Whole blocks are compressed if they may be, all of
+// them or none; but never those of a chunk's first cluster.
+void KivClntWriteBuffer::AddCluster(ChunkWrite* write, const WriteOptions& options, bool direct) {
+  const bool canCompress = options.useInCompressType ? options.canCompress
+                                                     : inode_->fattr(&KivClntFileAttr::canCompress);
+  const int length = ClusterLenToAdd(*write);
+  direct = direct && !canCompress && CountPieces(*write, length) < kMaxDirectIov;
+  if (!direct && pages_.size() == 0) pages_ = PageSet(kStagingPages);
+
+  const int head = std::min<int>(length, -write->clusterOff % BlockSize);
+  const int whole = (length - head) / kBlockSize * kBlockSize;
+  bool failed = options.useInCompressType && options.markCompressFailed;
+  AddRaw(write, head, direct, failed);
+  int rest = length - head;
+  if (whole > 0 && canCompress && !failed && write->clusterOff >= ClusterSize) {
+    failed = !AddCompressed(write, whole);
+    if (!failed) rest -= whole;
+  }
+  AddRaw(write, rest, direct, failed);
+}
+
+// Takes bytes as they are. A block lies at the start of a page, and grows there with each write
+// until it is whole.
+void KivClntWriteBuffer::AddRaw(ChunkWrite* write, int length, bool direct, bool compressFailed) {
+  while (length > 0) {
+    const int inBlock = write->clusterOff % BlockSize;
+    const int size = std::min(length, kBlockSize - inBlock);
+    WriteRequestBlockInfo* block;
+    if (inBlock == 0 || writeReq_->blockinfo_size() == 0) {
+      ctotal_ = (ctotal_ + kBlockSize - 1) / kBlockSize * kBlockSize;
+      block = writeReq_->add_blockinfo();
+      block->set_iscompressed(false);
+    } else {
+      block = writeReq_->mutable_blockinfo(writeReq_->blockinfo_size() - 1);
+    }
+    if (compressFailed) block->set_compressfailed(true);
+
+    int position = inBlock;
+    const auto add = [&](void* bytes, size_t n) {
+      block->set_crc(block->crc() ^ XorCrc32::Compute(bytes, n, position));
+      AddToWire(block, bytes, n);
+      position += n;
+      return true;
+    };
+    if (direct) {
+      write->data->ForEachPiece(write->dataStart, size, add);
+    } else {
+      std::byte* const place = pages_[ctotal_ / kBlockSize] + ctotal_ % kBlockSize;
+      write->data->CopyOut(place, size, write->dataStart);
+      add(place, size);
+      ctotal_ += size;
+    }
+    writeReq_->set_count(writeReq_->count() + size);
+    write->Advance(size);
+    length -= size;
+  }
+}
+
+// Takes whole blocks, packed one after the other. False, with nothing taken, when one of them does
+// not shrink.
+bool KivClntWriteBuffer::AddCompressed(ChunkWrite* write, int length) {
+  const int blocks = writeReq_->blockinfo_size();
+  const int total = ctotal_, wirelen = wirelen_, vectors = nsendiov_;
+  const iovec last = vectors > 0 ? sendIOV_[vectors - 1] : iovec{};
+
+  for (int done = 0; done < length; done += kBlockSize) {
+    std::array<std::byte, BlockSize> gathered;
+    const void* input = gathered.data();
+    const auto useInPlace = [&](const void* bytes, size_t n) {
+      if (n == BlockSize) input = bytes;
+      return false;
+    };
+    write->data->ForEachPiece(write->dataStart + done, BlockSize, useInPlace);
+    if (input == gathered.data()) {
+      write->data->CopyOut(gathered.data(), BlockSize, write->dataStart + done);
+    }
+
+    std::array<iovec, 2> room;
+    size_t vectorsLeft = 0;
+    for (int at = ctotal_; vectorsLeft < room.size() && at < pages_.size() * kBlockSize;) {
+      const int inPage = at % kBlockSize;
+      room[vectorsLeft++] = {pages_[at / kBlockSize] + inPage,
+                             static_cast<size_t>(kBlockSize - inPage)};
+      at += kBlockSize - inPage;
+    }
+    uint16_t size;
+    uint32_t crc;
+    if (Compressor::Compress(writeReq_->compressortype(), input, BlockSize,
+                             std::span(room).first(vectorsLeft), &size, &crc) != 0) {
+      while (writeReq_->blockinfo_size() > blocks) writeReq_->mutable_blockinfo()->RemoveLast();
+      ctotal_ = total;
+      wirelen_ = wirelen;
+      nsendiov_ = vectors;
+      if (vectors > 0) sendIOV_[vectors - 1] = last;
+      return false;
+    }
+    WriteRequestBlockInfo* block = writeReq_->add_blockinfo();
+    block->set_iscompressed(true);
+    block->set_crc(crc);
+    ctotal_ += size;
+    for (const iovec& piece : room) {
+      const size_t n = std::min<size_t>(size, piece.iov_len);
+      if (n > 0) AddToWire(block, piece.iov_base, n);
+      size -= n;
+    }
+  }
+  writeReq_->set_count(writeReq_->count() + length);
+  write->Advance(length);
+  return true;
+}
+
+// Sends those bytes behind what there is, as a further part of the last block.
+void KivClntWriteBuffer::AddToWire(WriteRequestBlockInfo* block, void* bytes, size_t size) {
+  const auto endOf = [](const iovec& vec) {
+    return static_cast<char*>(vec.iov_base) + vec.iov_len;
+  };
+  if (nsendiov_ > 0 && endOf(sendIOV_[nsendiov_ - 1]) == bytes) {
+    sendIOV_[nsendiov_ - 1].iov_len += size;
+  } else {
+    assert(nsendiov_ < MaxSendIov);
+    sendIOV_[nsendiov_++] = {bytes, size};
+  }
+  wirelen_ += size;
+  block->set_length(block->length() + size);
+
+  uint32_t offset;
+  if (!shmem.Locate(bytes, size, &offset)) {
+    allPagesFromShm_ = false;
+    return;
+  }
+  if (const int pieces = block->shmiov_size(); pieces > 0) {
+    ShmIovec* piece = block->mutable_shmiov(pieces - 1);
+    if (piece->base() + piece->len() == offset) {
+      piece->set_len(piece->len() + size);
+      return;
+    }
+  }
+  ShmIovec* piece = block->add_shmiov();
+  piece->set_base(offset);
+  piece->set_len(size);
+}
+
+void KivClntWriteBuffer::Seal(uint64_t ticket) {
+  ticket_ = ticket;
+  pages_.Trim(ctotal_ / kBlockSize + 1);
+}
+
+int KivClntWriteBuffer::FlushWrite() {
+  int err = inode_->wbufErr();  // what was written before is lost: so is this
+  if (err == 0) err = Send();
+  if (err != 0) {
+    KTRACE(Client, Err, "FlushWrite failed: File %s, error: %s(%d), pfid %s, off %llu, fid %s",
+           inode_->name().c_str(), STRERROR(err), err, inode_->primaryFid_.Text().c_str(),
+           static_cast<unsigned long long>(offsetInPrimary_), Fid(writeReq_->fid()).Text().c_str());
+  }
+  pages_.Trim(0);
+  Inode::MarkBufferClean(std::move(inode_), ticket_, err);
+  return err;
+}
+
+int KivClntWriteBuffer::Send() {
+  KivClient& client = inode_->client();
+  const std::span<const iovec> data = std::span(sendIOV_).first(nsendiov_);
+  for (bool isRetry = false;; isRetry = true) {
+    bool releaseShmPages = true;
+    const int err = std::abs(client.DoWriteRPC(*inode_, writeReq_.get(), allPagesFromShm_, data,
+                                               offsetInPrimary_, &releaseShmPages));
+    if (!releaseShmPages) pages_.Abandon();
+    if (err != ESTALE || isRetry) return err;
+
+    // The chunk may lie elsewhere by now.
+    const ScopedIdentity asWriter(client, writeReq_->creds());
+    client.fidmap_->ClearEntryForOffset(*inode_, offsetInPrimary_);
+    Fid fid;
+    if (int lost =
+            client.fidmap_->GetFidForOffset(*inode_, offsetInPrimary_, Fidmap::IsUpdate, &fid)) {
+      return std::abs(lost);
+    }
+    fid.Put(writeReq_->mutable_fid());
+  }
+}
+
+}  // namespace kivo::fs

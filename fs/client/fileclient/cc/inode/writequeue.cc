@@ -1,0 +1,93 @@
+#include "fs/client/fileclient/cc/inode/writequeue.h"
+
+#include <algorithm>
+#include <string>
+
+#include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/inode/shmem.h"
+#include "fs/common/errors.h"
+#include "fs/common/thread.h"
+#include "fs/common/trace.h"
+
+namespace kivo::fs {
+
+WriteQueue& g_WriteQueue = *new WriteQueue;
+std::atomic<int> NumWBufToWaitBehind = 160;
+
+namespace {
+
+// Runs a function in the place of a buffer.
+class Job final : public WriteBuffer {
+ public:
+  explicit Job(std::packaged_task<void()> run) : run_(std::move(run)) {}
+  int FlushWrite() override {
+    run_();
+    return 0;
+  }
+
+ private:
+  std::packaged_task<void()> run_;
+};
+
+}  // namespace
+
+void WriteQueue::Init(int threads) {
+  std::call_once(init_, [&] {
+    threads = std::clamp(threads, 1, kMaxThreads);
+    KTRACE(Client, Debug, "Initializing %d number of writer/flusher threads", threads);
+    for (int i = 0; i < threads; ++i) {
+      if (int err = StartThread(("WrFlusher" + std::to_string(i)).c_str(), [this] { Flusher(); })) {
+        KTRACE(Client, Err, "Failed to start WrFlusher%d, error %s(%d)", i, STRERROR(err), err);
+      }
+    }
+    constexpr int kMaxBuffers = 500;
+    const int share = shmem.TotalPages() / 18;  // a buffer has 16 pages while it is filled
+    NumWBufToWaitBehind = share >= 1 && share <= kMaxBuffers ? share : kMaxBuffers;
+  });
+}
+
+bool WriteQueue::Enq(std::unique_ptr<WriteBuffer> buffer) {
+  bool isFull;
+  {
+    std::lock_guard lock(qMtx_);
+    queue_.push_back(std::move(buffer));
+    isFull = queue_.size() > kMaxQueued;
+  }
+  qCond_.notify_one();
+  clientStats.load()->client.writequeuesize++;
+  return isFull;
+}
+
+bool WriteQueue::IsFull() {
+  std::lock_guard lock(qMtx_);
+  return queue_.size() > kMaxQueued;
+}
+
+void WriteQueue::Wait() {
+  std::unique_lock lock(qMtx_);
+  qfullCond_.wait(lock, [&] { return queue_.size() <= kMaxQueued; });
+}
+
+AsyncReqBuffer WriteQueue::ScheduleAsyncRequest(std::function<void()> job) {
+  std::packaged_task<void()> task(std::move(job));
+  AsyncReqBuffer done(task.get_future());
+  Enq(std::make_unique<Job>(std::move(task)));
+  return done;
+}
+
+void WriteQueue::Flusher() {
+  for (;;) {
+    std::unique_ptr<WriteBuffer> buffer;
+    {
+      std::unique_lock lock(qMtx_);
+      qCond_.wait(lock, [&] { return !queue_.empty(); });
+      buffer = std::move(queue_.front());
+      queue_.pop_front();
+      if (queue_.size() == kMaxQueued) qfullCond_.notify_all();
+    }
+    clientStats.load()->client.writequeuesize--;
+    if (int err = buffer->FlushWrite()) KTRACE(Client, Err, "WriteBuf null/err. %d", err);
+  }
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,65 @@
+// Whatever the process writes in the background: one queue, first in, first out, and the threads
+// that serve it.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <future>
+#include <memory>
+#include <mutex>
+
+namespace kivo::fs {
+
+class WriteBuffer {
+ public:
+  virtual ~WriteBuffer() = default;
+  // Sends the buffer and returns when that is done, well or not. Whom a failure concerns is the
+  // buffer's to know.
+  virtual int FlushWrite() = 0;
+};
+
+// A job on one of the queue's threads.
+class AsyncReqBuffer {
+ public:
+  explicit AsyncReqBuffer(std::future<void> done) : done_(std::move(done)) {}
+  void WaitOnCompletion() const { done_.wait(); }
+
+ private:
+  std::future<void> done_;
+};
+
+class WriteQueue {
+ public:
+  static constexpr int kMaxThreads = 128;
+  static constexpr int kMaxQueued = 1000;  // from which on writers should wait
+
+  // Starts the threads, at least one. Only the first call counts.
+  void Init(int threads);
+
+  // Queues a buffer in any case, and returns whether there are too many now.
+  bool Enq(std::unique_ptr<WriteBuffer> buffer);
+  bool IsFull();
+  // Returns when there are no longer too many.
+  void Wait();
+
+  AsyncReqBuffer ScheduleAsyncRequest(std::function<void()> job);
+
+ private:
+  void Flusher();
+
+  std::once_flag init_;
+  std::mutex qMtx_;  // guards the queue
+  std::deque<std::unique_ptr<WriteBuffer>> queue_;
+  std::condition_variable qCond_;
+  std::condition_variable qfullCond_;
+};
+
+// The process's own. Never destroyed: its threads end with the process.
+extern WriteQueue& g_WriteQueue;
+
+// How many buffers of one file there may be before its writers wait.
+extern std::atomic<int> NumWBufToWaitBehind;
+
+}  // namespace kivo::fs
