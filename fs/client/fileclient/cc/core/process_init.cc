@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/util/client_debug_program.h"
 #include "fs/common/client_tracing.h"
 #include "fs/common/clustertable.h"
 #include "fs/common/errors.h"
@@ -41,10 +42,11 @@ constexpr int kMinShmemPages = 2560;
 constexpr int kPageSize = 8192;
 
 int StartRpc(const CommonInitOptions& options) {
-  const RpcStartOptions start{.processName = options.processName,
-                              .clusterName = options.clusterName,
-                              .isClient = true,
-                              .numThreads = options.numListenThreads};
+  const RpcStartOptions start{
+      .processName = options.processName,
+      .clusterName = options.clusterName,
+      .isClient = true,
+      .numThreads = std::max<int>(options.numListenThreads, ClientDebugProgram::IsWanted())};
   constexpr int kBindTries = 300;
   int result = -EADDRINUSE;
   for (int tries = 1; result == -EADDRINUSE; ++tries) {

@@ -1,17 +1,23 @@
 #include "fs/client/fileclient/cc/core/user_names.h"
 
 #include <cerrno>
+#include <memory>
 #include <mutex>
+#include <type_traits>
 #include <unordered_map>
 
 #include "fs/client/fileclient/cc/core/backoff.h"
 #include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/diva/diva_policy.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
+#include "fs/common/clustertable.h"
 #include "fs/common/errors.h"
 #include "fs/common/host_users.h"
 #include "fs/common/trace.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
 namespace {
@@ -60,16 +66,62 @@ IdToNameTable& GroupNames() {
   return *names;
 }
 
+// What the default cluster answers, if this process is its client. False without an answer.
+template <class Request, class Response>
+bool AskCluster(uint16_t procedure, const Request& request, Response* response) {
+  FCClusterConfParser* clusters = ccp;
+  FCClusterConfEntry* entry = clusters ? clusters->GetDefaultClusterEntry() : nullptr;
+  const std::shared_ptr<KivClient> client = entry ? entry->GetClient() : nullptr;
+  return client && client->cidCache_->CallDiva({.procedure = procedure,
+                                                .name = "Resolving a name",
+                                                .quiet = true,
+                                                .mayBeUnknown = true},
+                                               request, response) == 0;
+}
+
+// Each finds a user or a group by name or by id.
+
+template <class Key>
+bool FindUser(Key key, HostUser* user) {
+  if (FindHostUser(key, user) == 0) return true;
+  diva::ResolveKeyCloakUserRequest request;
+  diva::ResolveKeyCloakUserResponse response;
+  if constexpr (std::is_pointer_v<Key>) {
+    request.set_username(key);
+  } else {
+    request.set_uid(static_cast<int32_t>(key));
+  }
+  if (!AskCluster(diva::ResolveKeyCloakUserProc, request, &response)) return false;
+  const CredentialsMsg& creds = response.creds();
+  *user = {creds.uid(), creds.gids().empty() ? 0 : creds.gids(0), creds.username()};
+  return std::is_pointer_v<Key> ? creds.has_uid() : creds.has_username();
+}
+
+template <class Key>
+bool FindGroup(Key key, HostGroup* group) {
+  if (FindHostGroup(key, group) == 0) return true;
+  diva::ResolveGroupRequest request;
+  diva::ResolveGroupResponse response;
+  if constexpr (std::is_pointer_v<Key>) {
+    request.set_groupname(key);
+  } else {
+    request.set_gid(static_cast<int32_t>(key));
+  }
+  if (!AskCluster(diva::ResolveGroupProc, request, &response)) return false;
+  *group = {static_cast<uint32_t>(response.gid()), response.groupname()};
+  return std::is_pointer_v<Key> ? response.has_gid() : !response.groupname().empty();
+}
+
 }  // namespace
 
 std::string GetUserName(uint32_t uid) {
   HostUser user;
-  return FindHostUser(uid, &user) == 0 ? user.name : std::to_string(uid);
+  return FindUser(uid, &user) ? user.name : std::to_string(uid);
 }
 
 std::string GetGroupName(uint32_t gid) {
   HostGroup group;
-  return FindHostGroup(gid, &group) == 0 ? group.name : std::to_string(gid);
+  return FindGroup(gid, &group) ? group.name : std::to_string(gid);
 }
 
 std::string apiCommonGetUserName(uint32_t uid) { return UserNames().Get(uid, GetUserName); }
@@ -82,7 +134,7 @@ void apiCommonClearIdTables() {
 
 int GetUid(const char* username, uint32_t* uid) {
   HostUser user;
-  if (FindHostUser(username, &user) != 0) {
+  if (!FindUser(username, &user)) {
     KTRACE(Client, Err, "GetUid failed, could not get userinfo for user %s, error: %s(%d)",
            username, STRERROR(EINVAL), EINVAL);
     return EINVAL;
@@ -93,7 +145,7 @@ int GetUid(const char* username, uint32_t* uid) {
 
 int GetGid(const char* groupname, uint32_t* gid) {
   HostGroup group;
-  if (FindHostGroup(groupname, &group) != 0) {
+  if (!FindGroup(groupname, &group)) {
     KTRACE(Client, Err, "GetGid failed, could not get groupinfo for group %s, error: %s(%d)",
            groupname, STRERROR(EINVAL), EINVAL);
     return EINVAL;
