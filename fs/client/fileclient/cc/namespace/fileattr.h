@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "fs/client/fileclient/cc/inode/fid.h"
 
@@ -61,6 +62,12 @@ struct KivClntFileAttr {
   uint64_t offset = 0;  // where a listing goes on after this entry
   int32_t mask = 0;     // of attributes to be set: which ones
   std::shared_ptr<const KivClntVolAttr> volAttr;
+
+  void InitZero() { *this = {}; }
+  void CopyFrom(const KivClntFileAttr& other) { *this = other; }
+  void setVolAttr(std::string volume, const Fid& link, VolLinkAttributeType type) {
+    volAttr = std::make_shared<KivClntVolAttr>(std::move(volume), type, link);
+  }
 
   bool IsTable() const;
   bool IsStripelet() const;

@@ -1,0 +1,81 @@
+// How the namespace operations of KivClient (core/kivclient.h) are to be done.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "fs/client/fileclient/cc/inode/fid.h"
+
+namespace kivo::fs {
+
+class CredentialsMsg;
+
+struct LookupOptions {
+  const Fid* start = nullptr;    // the directory where the path begins; null: the cluster's root
+  bool resolveLast = true;       // false: a symbolic link at the end is the answer itself
+  bool skipCache = false;        // the servers look up every name
+  bool abortAtS3Bucket = false;  // ends at an object-store bucket on the way
+
+  // Who asks, by name or with all that requests say of him. Neither: the calling thread's user.
+  const char* username = nullptr;
+  const CredentialsMsg* userCreds = nullptr;
+};
+
+// Which attributes SetAttr changes, and of which a new file or directory does not leave the choice
+// to the server: KivClntFileAttr::mask.
+enum BitMask : int32_t {
+  UserBit = 1,
+  GroupBit = 2,
+  MtimeBit = 4,
+  AtimeBit = 8,
+  ModeBit = 16,
+  ReplBit = 32,
+  CompressBit = 64,
+  ChunkSizeBit = 128,
+  TruncateBit = 256,  // the size
+  CompressorTypeBit = 512,
+  ServerMtimeBit = 1024,  // the server's clock, unless MtimeBit says otherwise
+  ServerCtimeBit = 2048,
+  WireSecureBit = 4096,
+  AuditBit = 8192,
+  DiskFlushBit = 16384,
+  ServerAtimeBit = 32768,
+  CompositePolicyIdBit = 65536,
+};
+
+struct GetAttrOptions {
+  const char* username = nullptr;  // who asks; null: the calling thread's user
+  bool forceSoftMount = false;     // gives up soon, also on a hard mount
+  bool skipCacheRead = false;      // asks the server in any case
+};
+
+// What a new directory is to be like. Unless `mask` has the bit for it, the server chooses.
+struct MkdirOptions {
+  int mode = 0755;
+  int mask = 0;
+  bool compress = true;    // with CompressBit
+  uint64_t chunkSize = 0;  // with ChunkSizeBit
+  bool isBucketDir = false;
+  uint64_t* nameSizeInBytes = nullptr;  // receives the size of the container that holds the name
+};
+
+struct ReaddirOptions {
+  std::string_view path = {};   // the directory's: those of its entries are then remembered
+  uint64_t cookie = 0;          // goes on after the entry with this `offset`
+  uint32_t numEntries = 0;      // in one request; 0: 16384
+  uint32_t bufsize = 0;         // one request, for so many bytes; 0: the whole directory
+  bool showVols = false;        // volume links come with their volAttr
+  bool showHidden = false;      // entries that the server hides otherwise, too
+  bool needsChildAttrs = true;  // else an entry has a name and an offset only
+};
+
+struct ReaddirLiteOptions {
+  uint64_t cookie = 0;  // as above
+  uint32_t count = 0;   // no more entries than these; 0: all
+  bool showHidden = false;
+  bool needChildAttrs = false;
+  bool dirOnlyAttrs = false;  // attributes of directories only
+  bool lite = false;          // as few attributes as the server thinks right
+};
+
+}  // namespace kivo::fs
