@@ -16,6 +16,12 @@
 
 namespace kivo::fs {
 
+inline size_t SizeOf(std::span<const iovec> vecs) {
+  size_t size = 0;
+  for (const iovec& vec : vecs) size += vec.iov_len;
+  return size;
+}
+
 // A growable list of I/O vectors, the first eight without an allocation. It owns the buffers that
 // it made itself and borrows the others.
 class IovArray {

@@ -18,8 +18,6 @@
 namespace kivo::fs {
 namespace {
 
-constexpr uint64_t kKeyLifetime = 33000;  // ticks of the call timer: 3300 s
-
 // A longer key is the greater one.
 bool Greater(const std::string& a, const std::string& b) {
   return a.size() != b.size() ? a.size() > b.size() : a > b;
@@ -106,7 +104,7 @@ int RpcPeer::ChooseReplyKey(const RpcCallContext& call, FrameKey* with) const {
 // ---- Changing the session key
 
 int RpcPeer::OfferNextSessionKey(RpcHeader* header) {
-  if (!sessionKeyServer_ || renewalEra_ > module_.era() || connectState_ != Connected) return 0;
+  if (!sessionKeyServer_ || connectState_ != Connected || Clock::now() < keyRenewal_) return 0;
   if (ticketObtained_ && Security::IsTicketExpired(*ticketObtained_)) return ETIME;
   if (nextSessionKey_.empty()) {
     Key key;
@@ -137,7 +135,7 @@ void RpcPeer::ChangeSessionKey() {
 void RpcPeer::SetSessionKey(std::string key) {
   std::lock_guard lock(module_.wkBindingMtx);
   sessionKey_ = std::move(key);
-  renewalEra_ = module_.era() + kKeyLifetime;
+  keyRenewal_ = Clock::now() + std::chrono::seconds(sessionKeySeconds_);
 }
 
 std::array<const std::string*, 2> RpcPeer::FrameKeys() const {

@@ -74,14 +74,16 @@ RpcBindingInstance::RpcBindingInstance(RpcServer* server)
   timeval now;
   gettimeofday(&now, nullptr);
   lastEpoch_ = now.tv_sec * 100 + now.tv_usec;  // other ones than this process had before
-  StartCallTimer();
 }
 
 // ---- Calls
 
 void RpcBindingInstance::Complete(RpcWorkArea* wa, int err) {
   wa->LeaveQueue();
-  wa->LeaveTimer();
+  if (wa->ListNode<OnRpcTimer>::linked()) {
+    wa->LeaveTimer();
+    timed_--;
+  }
   wa->err = err;
   wa->state_ = RpcWorkArea::InDispatch;
   if (wa->isReply_ && wa->context) FreeContext(std::exchange(wa->context, nullptr));
@@ -93,13 +95,12 @@ void RpcBindingInstance::Complete(RpcWorkArea* wa, int err) {
 }
 
 void RpcBindingInstance::RunFinished() {
-  List<RpcWorkArea, InRpcQueue> finished;
+  List<RpcWorkArea, InRpcQueue> finished, callers;
   finished.append(finished_);
-  RpcWorkArea* waiting = nullptr;
   while (RpcWorkArea* wa = finished.pop_front()) {
     wa->state_ = RpcWorkArea::Invalid;
     if (!wa->doneCB_) {
-      wa->wakeNext_ = std::exchange(waiting, wa);
+      callers.push_back(wa);
     } else if (RunsHere(wa->srcCpuQid_)) {
       wa->doneCB_(wa->cbarg_, wa->err);
     } else {
@@ -107,10 +108,11 @@ void RpcBindingInstance::RunFinished() {
                                 &wa->globalWA);
     }
   }
-  RpcThr::WakeCallers(waiting);
+  RpcThr::WakeCallers(&callers);
 }
 
 void RpcBindingInstance::RememberWA(RpcWorkArea* wa, uint64_t timeoutMillis) {
+  if (timed_++ == 0 && !std::exchange(callTimerRuns_, true)) StartCallTimer();
   wa->timeoutEra_ = rpcStartEra_ + timeoutMillis / kTickMillis;
   running_[wa->timeoutEra_ % kWheelSlots].push_back(wa);
 }
@@ -131,10 +133,10 @@ void RpcBindingInstance::RunCallTimer() {
     }
     wa = next;
   }
-  while (RpcWorkArea* wa = due.pop_front()) wa->callBinding->TimeoutCall(wa);
+  while (RpcWorkArea* wa = due.front()) wa->callBinding->TimeoutCall(wa);
   rpcStartEra_++;
-  RecycleUnusables();
-  StartCallTimer();
+  callTimerRuns_ = timed_ > 0;
+  if (callTimerRuns_) StartCallTimer();
 }
 
 // ---- Sending

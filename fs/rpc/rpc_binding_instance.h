@@ -96,7 +96,6 @@ class RpcBindingInstance {
   template <class Step>
   void ForEachPeer(Step step);
 
-  uint64_t era() const { return rpcStartEra_; }  // ticks of the call timer: 100 ms each
   uint32_t NextEpoch() { return ++lastEpoch_; }
   BlockPool* blocks() { return &blocks_; }
 
@@ -111,7 +110,7 @@ class RpcBindingInstance {
 
   struct Wanted;
   struct UnusablePeer {
-    uint64_t since;
+    RpcPeer::Clock::time_point since;
     RpcPeer* peer;
   };
 
@@ -144,7 +143,10 @@ class RpcBindingInstance {
   List<RpcPeer, RpcToSend> toSend_;
   GlobalDispatchWA toSendWA_;
 
-  uint64_t rpcStartEra_ = 0;
+  // The call timer. It rests while no call can time out.
+  uint64_t rpcStartEra_ = 0;  // the next tick
+  int timed_ = 0;             // calls in running_
+  bool callTimerRuns_ = false;
   std::array<List<RpcWorkArea, OnRpcTimer>, kWheelSlots> running_;  // by the tick that ends them
   GlobalDispatchWA callTimerWA_;
 

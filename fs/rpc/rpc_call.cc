@@ -18,25 +18,34 @@ void Futex(std::atomic<uint32_t>* word, int operation, uint32_t value) {
           nullptr, nullptr, 0);
 }
 
-// Waits for the end of the call. The first thing that a woken thread does is to wake the next one:
-// waking takes longer than most of what the RPC thread does for a call.
+// Waits for the end of the call. The first thing that a woken thread does is to wake others, two
+// at most: waking takes longer than all that the RPC thread does for a call.
 int Wait(RpcWorkArea* wa) {
   while (!wa->over_.load(std::memory_order_acquire)) Futex(&wa->over_, FUTEX_WAIT, 0);
-  if (wa->wakeNext_) Futex(&wa->wakeNext_->over_, FUTEX_WAKE, 1);
+  for (std::atomic<uint32_t>* other : wa->wakes_) {
+    if (other) Futex(other, FUTEX_WAKE, 1);
+  }
   return wa->err;
 }
 
 }  // namespace
 
-void RpcThr::WakeCallers(RpcWorkArea* first) {
-  // From here on any of them may return, and its record be gone. Waking a thread takes no more
-  // than the address that it waited at; nobody minds when it does so no longer.
-  for (RpcWorkArea* wa = first; wa;) {
-    RpcWorkArea* next = wa->wakeNext_;
-    wa->over_.store(1, std::memory_order_release);
-    wa = next;
+void RpcThr::WakeCallers(List<RpcWorkArea, InRpcQueue>* callers) {
+  RpcWorkArea* waker = callers->front();
+  if (!waker) return;
+  std::atomic<uint32_t>* const first = &waker->over_;
+  for (RpcWorkArea* wa = waker; (wa = callers->next(wa));) {
+    if (!waker->wakes_[0]) {
+      waker->wakes_[0] = &wa->over_;
+    } else {
+      waker->wakes_[1] = &wa->over_;
+      waker = callers->next(waker);
+    }
   }
-  if (first) Futex(&first->over_, FUTEX_WAKE, 1);
+  // Once it is told, a thread may return, and its record be gone. Waking takes no more than the
+  // address that it waited at, and nobody minds when it does so no longer.
+  while (RpcWorkArea* wa = callers->pop_front()) wa->over_.store(1, std::memory_order_release);
+  Futex(first, FUTEX_WAKE, 1);
 }
 
 int RpcThr::SendRequest(RpcBinding* binding, uint16_t programId, uint16_t procedureId,
@@ -69,6 +78,25 @@ void RpcThr::SendRequest(RpcBinding* binding, uint16_t programId, uint16_t proce
   binding->StartCall(programId, procedureId, request, response, end, call, 0, &call->wa, options);
 }
 
+int RpcThr::GetData(RpcBinding* binding, RpcCallContext* context, std::span<const iovec> buffers) {
+  RpcWorkArea wa;
+  binding->GetData(context, buffers, nullptr, nullptr, &wa);
+  return Wait(&wa);
+}
+
+int RpcThr::SendReply(RpcBinding* binding, RpcCallContext* context,
+                      const google::protobuf::MessageLite* reply, std::span<const iovec> data) {
+  RpcWorkArea wa;
+  binding->SendReply(context, reply, nullptr, nullptr, &wa, data);
+  return Wait(&wa);
+}
+
+void RpcThr::CloseBinding(RpcBinding* binding) {
+  RpcWorkArea wa;
+  binding->CloseBinding(nullptr, nullptr, &wa);
+  Wait(&wa);
+}
+
 int RpcThr::RunOnModule(int module, const std::function<int()>& step) {
   const uint32_t queue = GlobalDispatch::GetRPCQid(module);
   if (GlobalDispatch::GetMyQid() == queue) return step();
@@ -79,8 +107,9 @@ int RpcThr::RunOnModule(int module, const std::function<int()>& step) {
   auto run = [](void* arg, int) {
     auto* posted = static_cast<Step*>(arg);
     posted->wa.err = posted->run();
-    posted->wa.wakeNext_ = nullptr;
-    WakeCallers(&posted->wa);
+    List<RpcWorkArea, InRpcQueue> caller;
+    caller.push_back(&posted->wa);
+    WakeCallers(&caller);
   };
   GlobalDispatch::ExecuteAt(queue, run, &posted, 0, &posted.wa.globalWA);
   return Wait(&posted.wa);

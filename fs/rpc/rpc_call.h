@@ -28,6 +28,7 @@
 #include <vector>
 
 #include "fs/common/callback.h"
+#include "fs/rpc/intrusive_list.h"
 
 namespace google::protobuf {
 class MessageLite;
@@ -129,13 +130,21 @@ class RpcThr {
   // Waits for the next call of the programs that the module serves so.
   static std::pair<RpcBinding*, RpcCallContext*> FetchNewCall(int serverIdx);
 
+  // What RpcBinding has under these names, waiting for the end. (RejectCall never waits.)
+  [[nodiscard]] static int GetData(RpcBinding* binding, RpcCallContext* context,
+                                   std::span<const iovec> buffers);
+  [[nodiscard]] static int SendReply(RpcBinding* binding, RpcCallContext* context,
+                                     const google::protobuf::MessageLite* reply,
+                                     std::span<const iovec> data = {});
+  static void CloseBinding(RpcBinding* binding);
+
   // Runs a step on the RPC thread of a module and waits for its result. On that thread itself the
   // step runs at once.
   static int RunOnModule(int module, const std::function<int()>& step);
 
  private:
   friend class RpcBindingInstance;
-  static void WakeCallers(RpcWorkArea* first);
+  static void WakeCallers(List<RpcWorkArea, struct InRpcQueue>* callers);
 };
 
 }  // namespace kivo::fs

@@ -3,7 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <condition_variable>
 #include <numeric>
 #include <thread>
 
@@ -68,6 +67,146 @@ TEST_F(RpcCall, BulkDataTravelsBothWays) {
       ASSERT_TRUE(sent == received) << size << " in pieces of " << piece;
     }
   }
+}
+
+// Callers may bring the request serialized, take the reply so, and give buffers when they know how
+// many they need.
+TEST_F(RpcCall, SerializedMessagesAndLateBuffers) {
+  RpcBinding* server = BindingTo(StartModule(1));
+  request_.set_challenge(7);
+  request_.set_exchangeid(100000);  // bytes of data in the reply
+  std::string bytes = request_.SerializeAsString(), back;
+  const iovec serialized{bytes.data(), bytes.size()};
+  RpcCallOptions options{.requestData = {&serialized, 1}, .replyBytesArg = &back};
+  options.replyBytes = [](int length, const uint8_t* bytes, void* back) {
+    static_cast<std::string*>(back)->assign(bytes, bytes + length);
+  };
+  EXPECT_EQ(RpcThr::SendRequest(server, kId, kEcho, nullptr, nullptr, options), 0);
+  EXPECT_EQ(back, bytes);
+
+  struct Late {
+    std::string data;
+    iovec buffer;
+  } late;
+  options = {.iovSetupArg = &late};
+  options.iovSetup = [](void* arg, uint32_t length, bool) -> std::span<const iovec> {
+    auto* late = static_cast<Late*>(arg);
+    late->data.resize(length);
+    late->buffer = {late->data.data(), length};
+    return {&late->buffer, 1};
+  };
+  EXPECT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_, options), 0);
+  EXPECT_EQ(late.data, std::string(100000, 'd'));
+
+  // What does not fit is lost, the connection is not.
+  std::string small(10, 0);
+  const iovec buffer{small.data(), small.size()};
+  options = {.replyData = {&buffer, 1}};
+  EXPECT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_, options), EPROTO);
+  EXPECT_EQ(small, std::string(10, 'd'));
+  EXPECT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_), EPROTO);
+  request_.clear_exchangeid();
+  EXPECT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_), 0);
+}
+
+TEST_F(RpcCall, CallsToItself) {
+  RpcBinding* self = BindingTo(g_Server[0][0].load()->listenPort());
+  std::string sent = Pattern(5000), received(5000, 0);
+  const iovec from{sent.data(), sent.size()}, to{received.data(), received.size()};
+  const RpcCallOptions options{.requestData = {&from, 1}, .replyData = {&to, 1}};
+  request_.set_challenge(7);
+  EXPECT_EQ(RpcThr::SendRequest(self, kId, kEcho, &request_, &reply_, options), 0);
+  EXPECT_EQ(reply_.challenge(), 7);
+  EXPECT_EQ(received, sent);
+  EXPECT_EQ(RpcThr::SendRequest(self, kId, EchoProgram::kReject, &request_, &reply_), ENOSYS);
+  EXPECT_EQ(RpcThr::SendRequest(self, 501, kEcho, &request_, &reply_), ENOSYS);
+
+  // Whoever would have to serve the call cannot wait for it.
+  EXPECT_EQ(RpcThr::RunOnModule(
+                0, [&] { return RpcThr::SendRequest(self, kId, kEcho, &request_, &reply_); }),
+            EDEADLK);
+}
+
+TEST_F(RpcCall, TenThousandInFlight) {
+  constexpr int kThreads = 32, kCalls = 320;
+  RpcBinding* server = BindingTo(StartModule(1));
+  struct Call {
+    std::atomic<int>* left;
+    AuthenticationReq request, reply;
+    int err = -1;
+
+    static void Done(void* arg, int err) {
+      auto* call = static_cast<Call*>(arg);
+      call->err = err;
+      --*call->left;
+    }
+  };
+  std::atomic<int> left = kThreads * kCalls;
+  std::vector<Call> calls(left);
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < kThreads; i++) {
+    threads.emplace_back([&, i] {
+      for (int j = i * kCalls; j < (i + 1) * kCalls; j++) {
+        calls[j].left = &left;
+        calls[j].request.set_challenge(j);
+        RpcThr::SendRequest(server, kId, kEcho, &calls[j].request, &calls[j].reply, Call::Done,
+                            &calls[j]);
+      }
+    });
+  }
+  while (left > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  for (size_t i = 0; i < calls.size(); i++) {
+    ASSERT_EQ(calls[i].err, 0);
+    ASSERT_EQ(calls[i].reply.challenge(), i);
+  }
+}
+
+TEST_F(RpcCall, FromADispatcherQueue) {
+  RpcBinding* server = BindingTo(StartModule(1));
+  GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_FS);
+  struct Caller {
+    RpcBinding* server;
+    AuthenticationReq request = {}, reply = {};
+    RpcWorkArea wa = {};
+    int calls = 0;
+
+    void Send() { server->SendRequest(kId, kEcho, &request, &reply, Done, this, &wa); }
+    static void Done(void* arg, int err) {
+      auto* self = static_cast<Caller*>(arg);
+      ASSERT_EQ(err, 0);
+      ASSERT_EQ(GlobalDispatch::GetMyQid(), GlobalDispatch::CpuQ_FS);
+      if (++self->calls < 100) self->Send();  // the record can serve again
+    }
+  } caller{.server = server};
+  caller.Send();
+  while (caller.calls < 100) GlobalDispatch::Dispatch(false);
+}
+
+TEST_F(RpcCall, ServedByAnotherThread) {
+  RpcBinding* server = BindingTo(StartModule(1));
+  RpcThr::ExportProgram(new RpcProgram(600), 1);
+  std::thread serve([] {
+    auto [client, call] = RpcThr::FetchNewCall(1);
+    std::string data(RpcBinding::GetGetdataLen(call), 0);
+    const iovec buffer{data.data(), data.size()};
+    EXPECT_EQ(RpcThr::GetData(client, call, {&buffer, 1}), 0);
+    AuthenticationReq reply;
+    reply.set_challenge(8);
+    EXPECT_EQ(RpcThr::SendReply(client, call, &reply, {&buffer, 1}), 0);
+
+    std::tie(client, call) = RpcThr::FetchNewCall(1);
+    RpcThr::CloseBinding(client);
+    EXPECT_EQ(RpcThr::SendReply(client, call, &reply), ESTALE);  // nobody is there any more
+  });
+  std::string sent = Pattern(100000), received(100000, 0);
+  const iovec from{sent.data(), sent.size()}, to{received.data(), received.size()};
+  EXPECT_EQ(RpcThr::SendRequest(server, 600, 1, &request_, &reply_,
+                                {.requestData = {&from, 1}, .replyData = {&to, 1}}),
+            0);
+  EXPECT_EQ(reply_.challenge(), 8);
+  EXPECT_TRUE(received == sent);
+  EXPECT_EQ(RpcThr::SendRequest(server, 600, 1, &request_, &reply_), ECONNRESET);
+  serve.join();
 }
 
 }  // namespace

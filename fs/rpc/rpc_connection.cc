@@ -77,22 +77,24 @@ void RpcConnection::EndCall(RpcWorkArea* wa, int err) {
 }
 
 void RpcConnection::GetData(std::span<const iovec> buffers, RpcWorkArea* wa) {
-  room_ = 0;
-  for (const iovec& buffer : buffers) room_ += buffer.iov_len;
+  UseBuffers(buffers);
   if (room_ < dataLeft_) wa->err = EPROTO;  // what does not fit is lost
-  room_ = std::min(room_, dataLeft_);
-  filled_ = 0;
-  buffers_.Init(buffers, room_);
   reader_ = wa;
   if (wa->state_ != RpcWorkArea::Xmitting) wa->state_ = RpcWorkArea::InDataRead;
   if (reading_ == kHeldData) ReceiveLater();
   reading_ = kData;
 }
 
+void RpcConnection::UseBuffers(std::span<const iovec> buffers) {
+  room_ = std::min(SizeOf(buffers), dataLeft_);
+  filled_ = 0;
+  buffers_.Init(buffers, room_);
+}
+
 void RpcConnection::DiscardData(const RpcWorkArea* wa) {
   if (reader_ != wa || reading_ == kFrames) return;
   reader_ = nullptr;
-  room_ = filled_ = 0;
+  UseBuffers({});
   if (reading_ == kHeldData) ReceiveLater();
   reading_ = kDiscard;
 }

@@ -98,9 +98,12 @@ class RpcConnection final : public SocketHandler {
   // Receiving (rpc_receive.cc). The steps return false when they take more bytes.
   void Receive();
   void ReceiveLater();
+  // The socket need not tell of every packet of a large frame.
+  void WakeForMore();
   [[nodiscard]] int Read(bool* drained);
   bool ReadFrame();
   bool ReadData();
+  void UseBuffers(std::span<const iovec> buffers);
   [[nodiscard]] int FrameArrived(Frame* frame);
   void RequestArrived(const Frame& frame, const RpcHeader& header, RpcProgram* program);
   [[nodiscard]] int ReplyArrived(const Frame& frame, const RpcHeader& header);
@@ -133,6 +136,7 @@ class RpcConnection final : public SocketHandler {
   size_t filled_ = 0;
   GlobalDispatchWA receiveWA_;
   bool receivesLater_ = false;
+  int wakeAt_ = 1;     // bytes that make the socket ready
   bool ends_ = false;  // the peer has closed: nothing tells of bytes that are left once more
 
   List<RpcCallContext, OfRpcConnection> calls_;  // of the peer, not answered yet

@@ -325,16 +325,17 @@ void RpcBindingInstance::SetUnusable(RpcPeer* peer) {
   if (!peer->anon_) return;  // somebody has come to know it by name
   for (const IpAddr& ip : peer->addresses_) Forget(peer, ip);
   peer->connectState_ = RpcPeer::Unusable;
-  unusable_.push_back({rpcStartEra_, peer});
+  unusable_.push_back({RpcPeer::Clock::now(), peer});
+  RecycleUnusables();
 }
 
 void RpcBindingInstance::RecycleUnusables() {
-  constexpr uint64_t kRest = 900 * 1000 / kTickMillis;  // programs may still look at it
-  while (!unusable_.empty() && unusable_.front().since + kRest < rpcStartEra_) {
+  constexpr std::chrono::seconds kRest{900};  // programs may still look at it
+  const auto now = RpcPeer::Clock::now();
+  while (!unusable_.empty() && unusable_.front().since + kRest < now) {
     if (unusable_.front().peer->contexts_ > 0) {
-      unusable_.push_back({rpcStartEra_, unusable_.front().peer});
+      unusable_.push_back({now, unusable_.front().peer});
     } else {
-      std::lock_guard lock(wkBindingMtx);
       delete unusable_.front().peer;
     }
     unusable_.pop_front();

@@ -33,11 +33,13 @@ void RpcPeer::NewCall(RpcWorkArea* wa) {
 }
 
 void RpcPeer::ConnectToPeer(RpcWorkArea* wa) {
-  uint64_t era = module_.era();
-  uint64_t rested = era - std::exchange(lastSendRequestEra_, era);
-  if (connectState_ == Connected && calls_.empty() && inactiveThreshold100Millis_ > 0 &&
-      rested > inactiveThreshold100Millis_) {
-    CloseAllConnections(ECONNRESET);
+  if (const uint32_t threshold = inactiveThreshold100Millis_) {
+    const auto now = Clock::now();
+    const auto rested = now - std::exchange(lastRequest_, now);
+    if (connectState_ == Connected && calls_.empty() &&
+        rested > std::chrono::milliseconds(100) * threshold) {
+      CloseAllConnections(ECONNRESET);
+    }
   }
   if (connectState_ == Program) return module_.LocalRequest(wa);
   if (connectState_ == Unusable) return module_.Complete(wa, EADDRNOTAVAIL);

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -120,6 +121,9 @@ class RpcPeer final : public RpcBinding,
   // Takes the cluster's present ticket into use and shows it to the peer.
   void RefreshTicket(TicketRefresh* refresh);
 
+  using Clock = std::chrono::steady_clock;
+  static inline std::atomic<int> sessionKeySeconds_ = 3300;  // then the key changes
+
   ConnectState connectState_ = Disconnect;
   uint32_t epoch_ = 0;  // a new one each time the binding connects
   uint32_t nextCallId_ = 0;
@@ -143,10 +147,10 @@ class RpcPeer final : public RpcBinding,
   std::string nextSessionKey_;
   std::string prevSessionKey_;
   bool sessionKeyServer_ = true;  // this side makes the next session key
-  uint64_t renewalEra_ = 0;
+  Clock::time_point keyRenewal_;  // when the session key is due for a change
   uint32_t keyNum_ = 0;
 
-  uint64_t lastSendRequestEra_ = 0;
+  Clock::time_point lastRequest_;
   uint16_t errors_ = 0;  // connections that failed
   uint64_t inBytes_ = 0;
   uint64_t outBytes_ = 0;

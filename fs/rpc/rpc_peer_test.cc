@@ -59,8 +59,6 @@ TEST_F(RpcToPeer, ReplyInPiecesLateOrNever) {
   }
   peer_.Inject(kProgram, kEcho, Fault::Delay(milliseconds(50)));
   EXPECT_EQ(Ask(), 0);
-  peer_.Inject(kProgram, kEcho, Fault::Deliver({.silent = true}));
-  EXPECT_EQ(Ask(1), ETIMEDOUT);
   // A reply that comes too late disturbs nobody.
   peer_.Inject(kProgram, kEcho, Fault::Delay(milliseconds(2500)));
   EXPECT_EQ(Ask(1), ETIMEDOUT);

@@ -1,8 +1,8 @@
 // Reading frames from connections.
 #include <google/protobuf/message_lite.h>
+#include <sys/socket.h>
 
 #include <cerrno>
-#include <numeric>
 
 #include "fs/common/errors.h"
 #include "fs/common/stats.h"
@@ -18,11 +18,6 @@ namespace {
 
 constexpr int kReadsAtOnce = 32;         // then the module's other sockets have their turn
 constexpr size_t kDataAlongWith = 1536;  // bulk data up to this size comes with its request
-
-size_t SizeOf(std::span<const iovec> buffers) {
-  return std::accumulate(buffers.begin(), buffers.end(), size_t{0},
-                         [](size_t sum, const iovec& buffer) { return sum + buffer.iov_len; });
-}
 
 // These read procedures have their buffers set up even when no data follows.
 bool SetsUpWithoutData(const RpcWorkArea& wa) {
@@ -67,7 +62,11 @@ void RpcConnection::Receive() {
   for (int reads = 0; !closed(); reads++) {
     while (reading_ == kFrames ? ReadFrame() : ReadData()) {
     }
-    if (closed() || (drained && !ends_) || reading_ == kHeldData) break;
+    if (closed() || reading_ == kHeldData) break;
+    if (drained && !ends_) {
+      WakeForMore();
+      break;
+    }
     if (reads == kReadsAtOnce) {
       ReceiveLater();
       break;
@@ -75,6 +74,14 @@ void RpcConnection::Receive() {
     if (int err = Read(&drained)) CloseConnection(err);
   }
   in_.Rest();
+}
+
+void RpcConnection::WakeForMore() {
+  constexpr size_t kMuch = 128 << 10;
+  const size_t missing = reading_ == kFrames ? needed_ - in_.bytes().size() : dataLeft_;
+  const int wakeAt = missing < kMuch / 2 ? 1 : std::min(missing, kMuch);
+  if (wakeAt == std::exchange(wakeAt_, wakeAt)) return;
+  setsockopt(socket_.get(), SOL_SOCKET, SO_RCVLOWAT, &wakeAt, sizeof wakeAt);
 }
 
 void RpcConnection::ReceiveLater() {
@@ -90,7 +97,7 @@ int RpcConnection::Read(bool* drained) {
   std::array<iovec, 64> parts;
   int count = 0;
   size_t direct = std::min(dataLeft_, room_ - filled_);  // bulk data goes where it belongs
-  if (direct == 0 || !buffers_.Map(filled_, direct, std::span(parts).first(63), &count)) {
+  if (!buffers_.Map(filled_, direct, std::span(parts).first(63), &count)) {
     std::span<uint8_t> rest = in_.Room(needed_);
     parts[count++] = {rest.data(), rest.size()};
   }
@@ -121,7 +128,7 @@ bool RpcConnection::ReadData() {
   if (dataLeft_ > 0) return false;
 
   reading_ = kFrames;
-  room_ = filled_ = 0;
+  UseBuffers({});
   if (RpcWorkArea* wa = std::exchange(reader_, nullptr)) EndCall(wa, wa->err);
   return true;
 }

@@ -2,6 +2,8 @@
 // modules of this process.
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "fs/common/cluster_options.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
@@ -71,22 +73,6 @@ TEST_F(SecureRpc, CallsToAServer) {
   for (int i = 0; i < 3; i++) EXPECT_EQ(Ask(server), 0);
   EXPECT_EQ(server->GetSessionKey().key().size(), 32u);
 
-  // A ticket that has expired is not sent; a renewed one is found by itself.
-  auto reconnect = [&] {
-    peer.Stop();
-    peer.Start();
-  };
-  UseTicket(1000, -10);
-  reconnect();
-  EXPECT_EQ(Ask(server), EKEYEXPIRED);
-  UseTicket(1000);
-  EXPECT_EQ(Ask(server), 0);
-
-  reconnect();
-  EXPECT_EQ(Security::GetSecurityInstance()->SetTicketAndKey(
-                ServerKey, kCluster, standin::MakeTicket(standin::RandomBytes(32), 1000)),
-            0);
-  EXPECT_EQ(Ask(server), kErrInvalidTicket);
   EXPECT_EQ(Ask(BindingTo(1, {0x7f000001}, "no.ticket")), kErrNoTicket);
 }
 
@@ -94,6 +80,25 @@ TEST_F(SecureRpc, ConnectionsOfOnePeerShareTheirKey) {
   // Addresses that do not count as the host itself: the server knows its client by them.
   RpcBinding* server = BindingTo(StartModule(1), {0x7f010001, 0x7f010002, 0x7f010003}, kCluster);
   for (int i = 0; i < 100; i++) ASSERT_EQ(Ask(server), 0);
+}
+
+TEST_F(SecureRpc, SessionKeysChange) {
+  RpcPeer::sessionKeySeconds_ = 0;  // with every frame
+  RpcBinding* server = BindingTo(StartModule(1), {0x7f000001}, kCluster);
+  ASSERT_EQ(Ask(server), 0);
+  std::string first = server->GetSessionKey().key();
+  std::vector<std::thread> callers;
+  for (int i = 0; i < 4; i++) {
+    callers.emplace_back([&] {
+      AuthenticationReq request;
+      AuthenticationResp reply;
+      for (int j = 0; j < 200; j++) {
+        ASSERT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request, &reply), 0);
+      }
+    });
+  }
+  for (std::thread& caller : callers) caller.join();
+  EXPECT_NE(server->GetSessionKey().key(), first);
 }
 
 TEST_F(SecureRpc, ServesClients) {

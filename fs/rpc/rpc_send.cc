@@ -1,8 +1,8 @@
 // Writing frames to connections.
 #include <google/protobuf/message_lite.h>
 
+#include <algorithm>
 #include <cerrno>
-#include <cstring>
 
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
@@ -143,8 +143,7 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   const Part headerPart(header.ByteSizeLong(), wa->encryptMsg_);
   const Part messagePart(wa->message ? wa->message->ByteSizeLong() : serialized.size(),
                          sealMessage);
-  size_t dataSize = 0;
-  for (const iovec& piece : data) dataSize += piece.iov_len;
+  const size_t dataSize = SizeOf(data);
   if (headerPart.wireSize() > FramePrefix::kMaxHeader ||
       messagePart.wireSize() > FramePrefix::kMaxMessage ||
       with.ticket.size() > FramePrefix::kMaxTicket || dataSize > FramePrefix::kMaxData) {
@@ -164,9 +163,7 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   prefix.total = headSize - 4 + dataSize;
 
   uint8_t* const head = out_.Reserve(headSize);
-  uint8_t* place = head + prefixSize;
-  memcpy(place, with.ticket.data(), with.ticket.size());
-  place += with.ticket.size();
+  uint8_t* place = std::ranges::copy(with.ticket, head + prefixSize).out;
   int err = headerPart.Put(place, with.key, &prefix.headerXor,
                            [&](uint8_t* out) { header.SerializeWithCachedSizesToArray(out); });
   place += headerPart.wireSize();
@@ -175,7 +172,7 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
       if (wa->message) {
         wa->message->SerializeWithCachedSizesToArray(out);
       } else {
-        memcpy(out, serialized.data(), serialized.size());
+        std::ranges::copy(serialized, out);
       }
     });
   }

@@ -17,12 +17,6 @@
 namespace kivo::fs {
 namespace {
 
-size_t SizeOf(std::span<const iovec> buffers) {
-  size_t size = 0;
-  for (const iovec& buffer : buffers) size += buffer.iov_len;
-  return size;
-}
-
 // Copies the data between two lists of buffers. EPROTO when there is no room for all of it.
 int Copy(std::span<const iovec> from, std::span<const iovec> to) {
   const size_t size = SizeOf(from);

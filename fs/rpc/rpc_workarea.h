@@ -1,6 +1,7 @@
 // The record of one call, or of one reply, while it is under way.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <span>
@@ -50,7 +51,7 @@ class RpcWorkArea : public ListNode<struct InRpcQueue>, public ListNode<struct O
   uint16_t srcCpuQid_;  // where the callback runs
   int err;
   std::atomic<uint32_t> over_ = 0;
-  RpcWorkArea* wakeNext_;  // the thread that this one wakes first of all
+  std::array<std::atomic<uint32_t>*, 2> wakes_ = {};  // of the threads that this one wakes
 
   // On its way.
   GlobalDispatchWA globalWA;  // posts the record to a queue

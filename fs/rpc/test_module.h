@@ -1,14 +1,15 @@
 // For tests: RPC modules of this process, and a program that they serve.
 #pragma once
 
-#include <future>
+#include <gtest/gtest.h>
+
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpc_binding.h"
+#include "fs/rpc/rpc_call.h"
 #include "fs/rpc/rpc_context.h"
 #include "fs/rpc/rpc_program.h"
 #include "fs/rpc/rpc_server.h"
@@ -57,17 +58,13 @@ class EchoProgram final : public RpcProgram {
   }
 };
 
-// Runs a module until the process ends. Returns its port.
+// Starts a module that serves the EchoProgram. Returns its port.
 inline uint16_t StartModule(int module) {
-  std::promise<uint16_t> port;
-  std::thread([module, &port] {
-    auto* server = new RpcServer(0, module);
-    if (server->RpcServerInit("test", false, 0)) abort();
-    server->ExportProgram(new EchoProgram, GlobalDispatch::GetRPCQid(module));
-    port.set_value(server->ListenOn(0));
-    server->Run();
-  }).detach();
-  return port.get_future().get();
+  const uint64_t id = 100 + module;
+  int port = RpcThr::InitializeModule({.clusterName = "test", .myHostId = id}, module);
+  EXPECT_GT(port, 0);
+  g_Server[0][module].load()->ExportProgram(new EchoProgram, GlobalDispatch::GetRPCQid(module));
+  return port;
 }
 
 // A binding of module 0 to a server on this host.

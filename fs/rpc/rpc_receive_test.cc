@@ -1,0 +1,119 @@
+// What clients of another making send to a module: good frames in odd pieces, and bad ones.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "fs/rpc/test_module.h"
+#include "testing/frame_client.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::FrameClient;
+using standin::Layout;
+
+constexpr auto kEcho = EchoProgram::kEcho;
+constexpr auto kId = EchoProgram::kId;
+
+class RpcReceive : public testing::Test {
+ protected:
+  int Ask(FrameClient& client, size_t dataSize = 0) {
+    standin::Payload data(std::string(dataSize, 'd')), back;
+    AuthenticationReq request, reply;
+    request.set_challenge(7);
+    if (int err = client.Call(kId, kEcho, request, &reply, data, &back)) return err;
+    EXPECT_EQ(reply.challenge(), 7);
+    EXPECT_EQ(back.text(), data.text());
+    return 0;
+  }
+
+  // Sends the bytes on a new connection and waits for the reply, or the end of the connection.
+  int Send(std::string_view bytes) {
+    FrameClient client(port_);
+    standin::Frame reply;
+    if (int err = client.socket().SendBytes(bytes)) return err;
+    return client.socket().Receive(&reply);
+  }
+
+  const uint16_t port_ = StartModule(0);
+};
+
+TEST_F(RpcReceive, FramesInPieces) {
+  FrameClient client(port_);
+  for (size_t size : {0, 1, 1536, 1537, 100000, 3000000}) EXPECT_EQ(Ask(client, size), 0) << size;
+
+  standin::Frame reply;
+  const std::string wakeUp(11, 0);
+  const std::string frame = EncodeFrame(client.Request(kId, kEcho, ""), Layout::kPlain);
+  for (char byte : wakeUp + frame) ASSERT_EQ(client.socket().SendBytes({&byte, 1}), 0);
+  ASSERT_EQ(client.socket().Receive(&reply), 0);
+  ASSERT_EQ(client.socket().SendBytes(frame + wakeUp + frame + frame.substr(0, 20)), 0);
+  ASSERT_EQ(client.socket().SendBytes(frame.substr(20)), 0);
+  for (int i = 0; i < 3; i++) ASSERT_EQ(client.socket().Receive(&reply), 0);
+}
+
+// Data that the program does not want does not hold up the next call.
+TEST_F(RpcReceive, RejectedCallsWithData) {
+  FrameClient client(port_);
+  AuthenticationReq request, reply;
+  for (size_t size : {10, 100000}) {
+    standin::Payload data(std::string(size, 'd'));
+    EXPECT_EQ(client.Call(kId, EchoProgram::kReject, request, &reply, data), ENOSYS);
+    EXPECT_EQ(Ask(client), 0);
+  }
+}
+
+TEST_F(RpcReceive, BadFramesEndTheirConnection) {
+  FrameClient good(port_);
+  standin::Frame frame = good.Request(kId, kEcho, "\x08\x07");
+  const std::string bytes = EncodeFrame(frame, Layout::kPlain);
+  EXPECT_EQ(Send(bytes), 0);
+  const struct {
+    const char* what;
+    size_t offset;
+    std::string value;
+  } cases[] = {
+      {"shorter than any frame", 0, {0, 0, 0, 11}},
+      {"longer than any frame", 0, "\x82\x01\x00\x08"},
+      {"header too short", 4, {0, 9}},
+      {"header too long", 4, {2, 1}},
+      {"message longer than the frame", 6, "\xff\xff\xff"},
+      {"damaged header", 12, "\xff"},
+      {"damaged message", bytes.size() - 1, "\xff"},
+  };
+  for (const auto& test : cases) {
+    std::string bad = bytes;
+    bad.replace(test.offset, test.value.size(), test.value);
+    EXPECT_EQ(Send(bad), ECONNRESET) << test.what;
+  }
+  auto sends = [&](auto change) {
+    standin::Frame bad = frame;
+    change(bad.header);
+    return Send(EncodeFrame(bad, Layout::kPlain));
+  };
+  EXPECT_EQ(sends([](auto& header) { header.version = 2; }), ECONNRESET);
+  EXPECT_EQ(sends([](auto& header) { header.program = 501; }), ECONNRESET);
+  EXPECT_EQ(sends([](auto& header) { header.request = false; }), ECONNRESET);
+  EXPECT_EQ(Ask(good), 0);
+}
+
+TEST_F(RpcReceive, RandomDamage) {
+  FrameClient good(port_);
+  std::mt19937 random(1);
+  standin::Frame frame = good.Request(kId, kEcho, std::string(100, 'm'));
+  frame.header.ipv4 = {0x7f000001, 0x0a000001};
+  frame.header.port = 1;
+  frame.header.sessionKey = std::string(32, 'k');
+  const std::string bytes = EncodeFrame(frame, Layout::kPlain) + std::string(100, 'd');
+  for (int i = 0; i < 1000; i++) {
+    std::string bad = bytes + bytes;
+    for (int j = random() % 8; j >= 0; j--) bad[random() % bad.size()] = random();
+    bad.resize(random() % bad.size());
+    FrameClient client(port_);
+    ASSERT_EQ(client.socket().SendBytes(bad), 0);
+  }
+  EXPECT_EQ(Ask(good), 0);
+}
+
+}  // namespace
+}  // namespace kivo::fs
