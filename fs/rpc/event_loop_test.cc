@@ -25,9 +25,9 @@ struct Socket final : SocketHandler {
 };
 
 struct Fixture : testing::Test {
-  // Both live as long as the process: the loop never ends.
+  // Lives as long as the process: the loop never ends.
   EventLoop& loop = *new EventLoop;
-  std::binary_semaphore& done = *new std::binary_semaphore(0);
+  static inline std::binary_semaphore done{0};
 
   void SetUp() override { ASSERT_EQ(loop.Init(), 0); }
   void Run() {

@@ -74,6 +74,8 @@ TEST(RpcServer, AdmitsOnlyTheWhiteList) {
 // A host that is out of descriptors must lose neither its module nor a processor to it.
 TEST(RpcServer, AcceptsAgainOnceThereAreDescriptors) {
   uint16_t port = StartModule(0);
+  FrameClient early(port);
+  EXPECT_EQ(Echo(&early), 0);
   rlimit before;
   ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
   UniqueFd last(dup(0));
