@@ -9,7 +9,9 @@
 #include <fstream>
 #include <random>
 #include <regex>
+#include <set>
 #include <sstream>
+#include <thread>
 
 #include "fs/common/trace.h"
 #include "fs/common/trace_tables.h"

@@ -15,6 +15,7 @@
 #include <memory>
 
 #include "fs/common/ipaddr.h"
+#include "fs/common/rotating_file.h"
 
 namespace kivo::fs {
 namespace {
@@ -142,10 +143,7 @@ int CheckLogFileRollOver(const char* name, int64_t sizeInMb, int files, FILE* pr
   if (stat(name, &status) != 0) return errno;
   if (status.st_size < sizeInMb * 1024 * 1024 || files < 2) return 0;
 
-  // A file that is not there yet is nothing to rename.
-  const auto numbered = [name](int number) { return name + ("." + std::to_string(number)); };
-  for (int i = files - 2; i >= 1; i--) rename(numbered(i).c_str(), numbered(i + 1).c_str());
-  rename(name, numbered(1).c_str());
+  (void)ShiftLogFiles(name, files);  // if it can't, the file goes on
   for (FILE* stream : {primary, second}) {
     if (stream != nullptr && freopen(name, "a+", stream) == nullptr) return errno;
   }

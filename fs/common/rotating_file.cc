@@ -17,6 +17,12 @@ constexpr size_t kCheckEvery = 64 << 10;
 
 }  // namespace
 
+int ShiftLogFiles(const std::string& path, int files) {
+  auto older = [&](int i) { return path + "." + std::to_string(i); };
+  for (int i = files - 2; i > 0; i--) rename(older(i).c_str(), older(i + 1).c_str());
+  return rename(path.c_str(), older(1).c_str()) == 0 ? 0 : errno;
+}
+
 int RotatingFile::Open(const std::string& path, uint32_t totalMiB) {
   path_ = path;
   maxFiles_ = totalMiB <= 10240 ? 5 : totalMiB / 2048;
@@ -63,11 +69,9 @@ bool RotatingFile::RotateIfFull() {
 }
 
 bool RotatingFile::Rotate() {
-  auto older = [this](uint32_t i) { return path_ + "." + std::to_string(i); };
-  for (uint32_t i = maxFiles_ - 2; i > 0; i--) rename(older(i).c_str(), older(i + 1).c_str());
-  if (rename(path_.c_str(), older(1).c_str()) != 0) {
-    fprintf(stderr, "ERROR (%s) Failed to rotate logfile %s to new logfile %s\n", strerror(errno),
-            path_.c_str(), older(1).c_str());
+  if (int err = ShiftLogFiles(path_, static_cast<int>(maxFiles_))) {
+    fprintf(stderr, "ERROR (%s) Failed to rotate logfile %s to new logfile %s.1\n", strerror(err),
+            path_.c_str(), path_.c_str());
     return false;  // the same file goes on
   }
   return OpenFile();

@@ -9,6 +9,10 @@
 
 namespace kivo::fs {
 
+// Renames a log file to P.1, P.1 to P.2 and so on, so that the newest `files` - 1 remain beside a
+// new one. Returns 0, or the error when the file itself can't be renamed.
+[[nodiscard]] int ShiftLogFiles(const std::string& path, int files);
+
 // The file P goes on as P.1, P.1 as P.2, and so on up to the number kept. Only the owner can read
 // them. Without a file, or when one can no longer be made, the text goes to standard error. One
 // thread at a time.
