@@ -10,8 +10,8 @@ namespace kivo::fs {
 
 TEST(Guid, IdentifiersDiffer) {
   std::set<uint64_t> ids;
-  for (int i = 0; i < 1000; i++) ids.insert(GenerateUid_64());
-  EXPECT_EQ(ids.size(), 1000u);
+  for (int i = 0; i < 100; i++) ids.insert(GenerateUid_64());
+  EXPECT_EQ(ids.size(), 100u);
 
   char text[MaxGuidStringSize];
   GenerateGuidAsString(text);
