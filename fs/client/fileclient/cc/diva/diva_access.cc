@@ -77,34 +77,31 @@ std::vector<RpcBinding*> DivaAccess::GetDivaBindings() const {
   return bindings;
 }
 
-void DivaAccess::FillDivaInfo(int index, GetDivaInfoResponse* response) const {
+int DivaAccess::FillDivaInfo(int index, GetDivaInfoResponse* info) const {
   std::unique_lock lock(divaMtx_);
   const DivaTable table = table_;
   lock.unlock();
 
-  const auto describe = [&, now = NowMillis()](int i, DivaEntryInfo* info) {
+  const auto describe = [&, now = NowMillis()](int i, DivaEntryInfo* diva) {
     const DivaTable::Entry& entry = table.entries()[i];
-    info->set_index(i);
-    info->set_invalidtime(entry.divaInvalidTime);
-    if (!entry.IsInvalid(now)) info->set_valid(1);
+    diva->set_index(i);
+    diva->set_invalidtime(entry.divaInvalidTime);
+    if (!entry.IsInvalid(now)) diva->set_valid(1);
     IpAddr ip;
     uint16_t port = entry.binding->port();
     entry.binding->GetPeer(&ip, &port);
-    ip.toIpAddrMsg(info->mutable_hostipaddr());
-    info->set_port(port);
+    ip.toIpAddrMsg(diva->mutable_hostipaddr());
+    diva->set_port(port);
   };
-  response->set_status(0);
-  if (index < 0 || (index > 0 && index >= table.size())) {
-    response->set_status(ENOENT);
-  } else if (index > 0) {
-    describe(index, response->add_divainfo());
-  } else {
-    if (table.masterDivaIdx() >= 0) {
-      describe(table.masterDivaIdx(), response->mutable_masterdivainfo());
-    }
-    if (table.curDiva() > 0) describe(table.curDiva(), response->mutable_curdivainfo());
-    for (int i = 0; i < table.size(); ++i) describe(i, response->add_divainfo());
+  if (index < 0 || (index > 0 && index >= table.size())) return ENOENT;
+  if (index > 0) {
+    describe(index, info->add_divainfo());
+    return 0;
   }
+  if (table.masterDivaIdx() >= 0) describe(table.masterDivaIdx(), info->mutable_masterdivainfo());
+  if (table.curDiva() > 0) describe(table.curDiva(), info->mutable_curdivainfo());
+  for (int i = 0; i < table.size(); ++i) describe(i, info->add_divainfo());
+  return 0;
 }
 
 }  // namespace kivo::fs

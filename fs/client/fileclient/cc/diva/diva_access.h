@@ -131,7 +131,8 @@ class DivaAccess {
 
   int numDivaBindings() const;
   std::vector<RpcBinding*> GetDivaBindings() const;  // all of them, in their order
-  void FillDivaInfo(int index, GetDivaInfoResponse* response) const;
+  // Describes a DIVA, or for index 0 all of them. ENOENT when there is no such one.
+  [[nodiscard]] int FillDivaInfo(int index, GetDivaInfoResponse* info) const;
 
   // By which addresses the client reaches the cluster, after what a DIVA listed and the clusters
   // file says: 1 for internal ones, 2 for external ones, 3 for both.

@@ -92,7 +92,7 @@ class DivaAccessTest : public ::testing::Test {
 
   static std::vector<int> Ports(const DivaAccess& access) {
     GetDivaInfoResponse info;
-    access.FillDivaInfo(0, &info);
+    EXPECT_EQ(access.FillDivaInfo(0, &info), 0);
     std::vector<int> ports;
     for (const DivaEntryInfo& diva : info.divainfo()) ports.push_back(diva.port());
     return ports;
@@ -336,6 +336,31 @@ TEST_F(DivaAccessTest, ASecureClusterWantsATicket) {
   EXPECT_EQ(key.key(), ticket.userkey().key());
 }
 
+TEST_F(DivaAccessTest, RequestsSurviveDivasThatComeAndGo) {
+  SetHardMount(true);
+  StandInCluster cluster({.divas = 3});
+  const auto access = Open(cluster);
+  constexpr int kCallers = 8;
+  std::atomic<int> running = kCallers;
+  std::vector<std::thread> callers;
+  for (int i = 0; i < kCallers; ++i) {
+    callers.emplace_back([&] {
+      for (int i = 0; i < 100; ++i) {
+        uint64_t capacity = 0;
+        EXPECT_EQ(access->getDiskStatus(&capacity, nullptr), 0);
+        EXPECT_EQ(capacity, uint64_t{1} << 40);
+      }
+      --running;
+    });
+  }
+  for (int i = 0; running > 0; i = (i + 1) % 3) {
+    cluster.diva(i).Stop();
+    cluster.diva((i + 1) % 3).CloseConnections();
+    cluster.diva(i).Start();
+  }
+  for (std::thread& caller : callers) caller.join();
+}
+
 TEST_F(DivaAccessTest, AClosingClientStopsTrying) {
   SetHardMount(true);
   StandInCluster cluster({.divas = 2});
@@ -407,6 +432,30 @@ TEST_F(DivaAccessTest, AsksUnreachableDivasLast) {
   clock_.TakeSleeps();
   EXPECT_EQ(later->getDiskStatus(nullptr, nullptr), 0);
   EXPECT_EQ(clock_.TakeSleeps(), std::vector<int64_t>());
+}
+
+TEST_F(DivaAccessTest, DescribesItsDivas) {
+  StandInCluster cluster({.divas = 3});
+  const auto access = Open(cluster);
+  diva::VolumePropertiesLookupResponse volume;
+  cluster.diva(0).Stop();
+  EXPECT_EQ(access->GetVolumeProperties(kRootVolume, &volume), 0);
+
+  GetDivaInfoResponse info;
+  EXPECT_EQ(access->FillDivaInfo(0, &info), 0);
+  EXPECT_FALSE(info.has_masterdivainfo());
+  EXPECT_EQ(info.curdivainfo().index(), 1);
+  ASSERT_EQ(info.divainfo_size(), 3);
+  EXPECT_FALSE(info.divainfo(0).has_valid());
+  EXPECT_GT(info.divainfo(0).invalidtime(), 0u);
+  EXPECT_EQ(info.divainfo(2).valid(), 1);
+  EXPECT_EQ(static_cast<int>(info.divainfo(2).port()), cluster.diva(2).port());
+  EXPECT_TRUE(Ip(kLoopback).Equals(info.divainfo(2).hostipaddr()));
+  info.Clear();
+  EXPECT_EQ(access->FillDivaInfo(2, &info), 0);
+  EXPECT_EQ(info.divainfo_size(), 1);
+  EXPECT_EQ(access->FillDivaInfo(3, &info), ENOENT);
+  EXPECT_EQ(access->FillDivaInfo(-1, &info), ENOENT);
 }
 
 // Threads that find no DIVA all wait for one of them to ask for the list.
@@ -500,6 +549,14 @@ TEST_F(DivaAccessTest, TellsOfClusterVolumesAndUsers) {
   EXPECT_EQ(name, "projects");
   EXPECT_FALSE(isRoot);
   EXPECT_EQ(access->GetVolumeProp(99, &mount, &name, &isRoot), -2);
+
+  diva::ClusterInfoResponse info;
+  cluster.diva(0).Inject(DivaProgramId, diva::ClusterInfoProc, Fault::Status(EACCES));
+  for (const int status : {EACCES, 0}) {
+    EXPECT_EQ(access->MakeDIVARpcCall(diva::ClusterInfoProc, diva::ClusterInfoRequest(), &info,
+                                      &StatusOf<diva::ClusterInfoResponse>),
+              status);
+  }
 
   diva::VolumeContainersMapResponse containers;
   cluster.diva(0).Inject(DivaProgramId, diva::VolumeContainersMapProc, Fault::Status(EIO));

@@ -40,9 +40,9 @@ Answer Judge(const DivaPolicy& policy, int err, int status) {
   return Answer::kFinal;
 }
 
-void Log(const DivaPolicy& policy, const RpcBinding* diva, int err, int status) {
-  const bool isFailure =
-      err != 0 ? !(err == ENOSYS && policy.mayBeUnknown) : status != 0 && !policy.callerJudges;
+void Log(const DivaPolicy& policy, Answer answer, const RpcBinding* diva, int err, int status) {
+  const bool isFailure = err != 0 ? !(err == ENOSYS && policy.mayBeUnknown)
+                                  : status != 0 && answer == Answer::kFinal && !policy.callerJudges;
   const TraceLevel level = isFailure && !policy.quiet ? TraceLevel::Err : TraceLevel::Debug;
   if (!trace::Enabled(Module::Cidcache, level)) return;
   const std::string peer = diva ? diva->GetPeerSockAddr() : "";
@@ -74,10 +74,11 @@ int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLi
     const int err =
         SendReqToDIVA(policy.program, policy.procedure, request, response, needsMaster, &diva);
     const int status = err == 0 ? getStatus(response) : 0;
-    Log(policy, diva, err, status);
+    const Answer answer = Judge(policy, err, status);
+    Log(policy, answer, diva, err, status);
 
     int seconds = 0;
-    switch (Judge(policy, err, status)) {
+    switch (answer) {
       case Answer::kFinal:
         return err != 0 || policy.callerJudges ? err : status;
       case Answer::kNone:

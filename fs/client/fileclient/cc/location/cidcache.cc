@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/client/fileclient/cc/diva/util_key.h"
 #include "fs/client/fileclient/cc/location/container_table.h"
 #include "fs/client/fileclient/cc/location/snapshot_map.h"
 #include "fs/client/fileclient/cc/location/volume_names.h"
@@ -60,6 +61,7 @@ int CidCache::Init(const char* rootVolName, const DivaIpPortInfo* divas, uint32_
     return EAGAIN;
   }
   keyOffset_ = KeyOffset();
+  SetUserKeyAsYormUtilKey(client_.clusterName_);
   divas_->InitDivaBindings(*divas);
   // On a soft mount, so that an unreachable cluster is told to the caller.
   const int err = GetCidForVolume(rootVolName, std::string(), 0, true, rootVolCid, nullptr);

@@ -148,8 +148,7 @@ int CidCache::FillCidInfo(uint32_t cid, GetCidInfoResponse* info) const {
 }
 
 int CidCache::FillDivaInfo(int index, GetDivaInfoResponse* info) const {
-  divas_->FillDivaInfo(index, info);
-  return info->status();
+  return divas_->FillDivaInfo(index, info);
 }
 
 int CidCache::ResetCidCacheEntry(uint32_t cid) {
