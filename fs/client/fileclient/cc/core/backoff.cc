@@ -66,6 +66,11 @@ void SetClientClock(Clock* clock) { g_clock.store(clock, std::memory_order_relea
 
 uint64_t NowMillis() { return CurrentClock().NowMillis(); }
 
+uint32_t NowSecs() {
+  Clock* clock = g_clock.load(std::memory_order_acquire);
+  return static_cast<uint32_t>(clock ? clock->NowMillis() / 1000 : time(nullptr));
+}
+
 void GetTime(uint32_t* sec, uint32_t* husec) {
   timeval now;
   gettimeofday(&now, nullptr);

@@ -21,7 +21,7 @@ class Clock {
 void SetClientClock(Clock* clock);
 
 uint64_t NowMillis();
-inline uint32_t NowSecs() { return static_cast<uint32_t>(NowMillis() / 1000); }
+uint32_t NowSecs();  // costs next to nothing
 // The time as wire messages carry it: seconds, and hundreds of microseconds within the second.
 void GetTime(uint32_t* sec, uint32_t* husec);
 

@@ -71,7 +71,7 @@ int CidCache::Init(const char* rootVolName, const DivaIpPortInfo* divas, uint32_
     return err;
   }
   hardMount_ = ClientSettings().hardMount;
-  return 0;
+  return ReadMemoryLimits(&memoryLimits_);
 }
 
 int CidCache::Init(uint32_t rootCid, const Server& rootCidServer, const DivaIpPortInfo* divas) {

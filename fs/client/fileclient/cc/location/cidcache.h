@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/client/fileclient/cc/location/memory_limits.h"
 #include "fs/proto/reply.h"
 
 namespace kivo::fs {
@@ -66,6 +67,8 @@ class CidCache {
   // For a client that knows its root container and a server that has it. It can do without DIVAs.
   [[nodiscard]] int Init(uint32_t rootCid, const Server& rootCidServer,
                          const DivaIpPortInfo* divas);
+
+  const MemoryLimits& memoryLimits() const { return memoryLimits_; }
 
   // Whether requests are tried without end as long as an error may go away.
   std::atomic<bool> hardMount_ = false;
@@ -236,6 +239,7 @@ class CidCache {
   const std::unique_ptr<SnapshotMap> snapshots_;
   const std::unique_ptr<VolumeNames> volumes_;
 
+  MemoryLimits memoryLimits_;
   uint32_t keyOffset_ = 0;  // shifts the choice among a server's bindings, see BindingOf
 
   mutable std::mutex placeMutex_;  // guards the place

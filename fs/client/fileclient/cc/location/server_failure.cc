@@ -21,6 +21,7 @@ namespace {
 constexpr DivaPolicy kReport{.procedure = diva::ContainerOnFileServerFailProc,
                              .name = "ReportNodeFailure",
                              .needsMaster = true,
+                             .callerJudges = true,
                              .maxNotReady = 3,
                              .endsWithEagain = true};
 
@@ -82,15 +83,16 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId)
   if (int err = client_.AddCredentials(request.mutable_creds())) return err;
 
   diva::ContainerOnFileServerFailResponse response;
-  const int err = divas_->Call(kReport, request, &response);
+  int err = divas_->Call(kReport, request, &response);
   const Source source{.name = "ReportNodeFailure", .onMasterFailover = true};
-  if (err == EAGAIN && response.status() == EAGAIN) {  // the DIVA still hears of the server
+  if (err == 0 && response.status() == EAGAIN) {  // the DIVA still hears of the server
     KTRACE(Cidcache, Debug, "ReportNodeFailure: received EAGAIN marking %s alive has cinfo %d",
            peer.c_str(), response.has_container());
     if (response.container().has_mserver()) AddContainerInfo(cid, response.container(), source);
     if (FServer* server = servers_->Get(serverId)) server->markedDownAt = 0;
     return 0;
   }
+  if (err == 0) err = response.status();
   if (err != 0) {
     KTRACE(
         Cidcache, Err,

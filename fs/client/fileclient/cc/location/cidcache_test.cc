@@ -1,0 +1,267 @@
+#include "fs/client/fileclient/cc/location/cidcache.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "fs/client/fileclient/cc/core/fake_clock.h"
+#include "fs/client/fileclient/cc/core/fscall.h"
+#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_binding.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::Fault;
+using standin::KivoHome;
+using standin::Procedures;
+using standin::StandInCluster;
+using std::chrono::seconds;
+
+constexpr uint32_t kRoot = 2049;
+const Fid kRootDir(kRoot, 16, 2);
+
+class CidCacheTest : public testing::Test {
+ protected:
+  // The number of the server that a request goes to, or the error below 0.
+  int ServerFor(uint32_t cid, bool isUpdate, bool forceSoftMount = false) {
+    RpcBinding* binding;
+    if (int err = cache.GetBinding(cid, isUpdate, &binding, &serverId, forceSoftMount)) return -err;
+    for (int i = 0; i < cluster.options().servers; ++i) {
+      if (cluster.server(i).port() == binding->port()) return i;
+    }
+    return -1;
+  }
+  int Read(uint32_t cid) { return ServerFor(cid, false); }
+  int Update(uint32_t cid) { return ServerFor(cid, true); }
+
+  uint64_t lookups() const { return cluster.calls(DivaProgramId, diva::ContainerLookupProc); }
+
+  // Changes what the DIVA says of a container.
+  template <class Change>
+  void AlterLookups(Change change, int times = 1) {
+    cluster.Inject(DivaProgramId, diva::ContainerLookupProc,
+                   Fault::Alter<diva::ContainerLookupResponse>(
+                       [change](auto& reply, auto&) { change(reply.mutable_containers()); }),
+                   times);
+  }
+
+  FakeClock clock;
+  StandInCluster cluster{{.servers = 3, .replicas = 3}};
+  KivoHome home{{&cluster}};
+  const std::shared_ptr<KivClient> client = OpenTestClient();
+  CidCache& cache = *client->cidCache_;
+  int serverId = 0;  // of the last request
+};
+
+TEST_F(CidCacheTest, AContainerIsLookedUpWhenItIsNotKnownOrTooOld) {
+  EXPECT_EQ(Read(0), -EINVAL);
+  EXPECT_EQ(Update(kRoot), 0);  // known since the client opened
+  EXPECT_EQ(lookups(), 0u);
+  EXPECT_EQ(Update(kRoot + 1), -ENOENT);
+  EXPECT_EQ(lookups(), 1u);
+
+  clock.Advance(seconds(43200));
+  EXPECT_EQ(Read(kRoot), 0);
+  EXPECT_EQ(lookups(), 1u);
+  clock.Advance(seconds(1));
+  EXPECT_EQ(Read(kRoot), 0);
+  EXPECT_EQ(lookups(), 2u);
+  cache.SetNoDelete(kRoot, true);
+  clock.Advance(seconds(43201));
+  EXPECT_EQ(Read(kRoot), 0);
+  EXPECT_EQ(lookups(), 2u);
+
+  // For a snapshot the container itself is asked for.
+  const uint32_t snapshot = 256'000'049;
+  cache.AddSnapMapEntry(snapshot, kRoot);
+  cache.AddSnapMapEntry(snapshot, kRoot + 1);
+  cache.AddSnapMapEntry(kRoot + 1, kRoot);
+  EXPECT_EQ(Read(snapshot), 0);
+  EXPECT_EQ(cache.GetRWCid(kRoot + 1), 0u);
+}
+
+TEST_F(CidCacheTest, OneThreadLooksUpForAllWhoAsk) {
+  cache.RemoveEntryForCid(kRoot);
+  cluster.Inject(DivaProgramId, diva::ContainerLookupProc,
+                 Fault::Delay(std::chrono::milliseconds(50)));
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 16; ++i) {
+    threads.emplace_back([&] {
+      RpcBinding* binding;
+      int id;
+      EXPECT_EQ(cache.GetBinding(kRoot, false, &binding, &id), 0);
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(lookups(), 1u);
+}
+
+TEST_F(CidCacheTest, AServerWithoutTheContainerIsAvoidedForAMinute) {
+  EXPECT_EQ(Read(kRoot), 0);
+  cache.HandleEnodevForCid(kRoot, false, serverId);
+  EXPECT_EQ(Read(kRoot), 1);
+  EXPECT_EQ(cache.ValidNumFileServers(kRoot), 2);
+  clock.Advance(seconds(59));
+  EXPECT_EQ(Read(kRoot), 1);
+  clock.Advance(seconds(1));
+  EXPECT_EQ(Read(kRoot), 0);
+
+  // Once none of them had it, the DIVA is asked again.
+  for (int server : {0, 1, 2}) {
+    EXPECT_EQ(Read(kRoot), server);
+    EXPECT_EQ(lookups(), 0u);
+    cache.HandleEnodevForCid(kRoot, false, serverId);
+  }
+  EXPECT_EQ(Read(kRoot), 0);
+  EXPECT_EQ(lookups(), 1u);
+}
+
+TEST_F(CidCacheTest, AServerThatFailedIsLeftAloneForFiveMinutes) {
+  EXPECT_EQ(Read(kRoot), 0);
+  const int failed = serverId;
+  cache.RemoveServer(kRoot, false, failed);
+  EXPECT_FALSE(cache.IsServerAlive(failed));
+  EXPECT_EQ(Read(kRoot), 1);
+  EXPECT_EQ(lookups(), 0u);
+
+  clock.Advance(seconds(299));
+  cache.RemoveEntryForCid(kRoot);
+  EXPECT_EQ(Read(kRoot), 1);
+  clock.Advance(seconds(1));
+  cache.RemoveEntryForCid(kRoot);
+  EXPECT_EQ(Read(kRoot), 0);
+  EXPECT_EQ(serverId, failed);
+  EXPECT_TRUE(cache.IsServerAlive(failed));
+
+  // When none is left, one is tried all the same.
+  for (int server : {0, 1, 2}) {
+    EXPECT_EQ(Read(kRoot), server);
+    cache.RemoveServer(kRoot, false, serverId);
+  }
+  EXPECT_EQ(Read(kRoot), 0);
+}
+
+TEST_F(CidCacheTest, TheDivaNamesANewMasterForOneThatFailed) {
+  EXPECT_EQ(Update(kRoot), 0);
+  RpcBinding* master = cache.GetBindingAt(serverId);
+  EXPECT_EQ(cache.ReportNodeFailure(kRoot, master, serverId), 0);  // the DIVA hears of it still
+  EXPECT_TRUE(cache.IsServerAlive(serverId));
+  EXPECT_EQ(Update(kRoot), 0);
+
+  cluster.server(0).Stop();
+  EXPECT_EQ(cache.ReportNodeFailure(kRoot, master, serverId), 0);
+  EXPECT_FALSE(cache.IsServerAlive(serverId));
+  EXPECT_EQ(Update(kRoot), 1);
+
+  // For half an hour only the new master is sure to have the newest data.
+  cluster.MoveContainer(kRoot, {1, 2, 0});
+  EXPECT_EQ(Read(kRoot), 1);
+  cache.HandleEnodevForCid(kRoot, false, serverId);
+  EXPECT_NE(Read(kRoot), 1);
+}
+
+TEST_F(CidCacheTest, ASoftMountGivesUpWithoutAServer) {
+  cache.RemoveEntryForCid(kRoot);
+  cache.hardMount_ = false;
+  AlterLookups([](auto* containers) { containers->Mutable(0)->clear_mserver(); });
+  EXPECT_EQ(Update(kRoot), -ENODEV);
+  EXPECT_EQ(Update(kRoot), 0);
+
+  for (int i : {0, 1, 2}) cluster.server(i).Stop();
+  cluster.diva(0).Stop();
+  clock.TakeSleeps();
+  cache.RemoveEntryForCid(kRoot);
+  EXPECT_EQ(Read(kRoot), -EAGAIN);
+}
+
+TEST_F(CidCacheTest, RepliesThatMakeNoSenseDoNoHarm) {
+  const struct {
+    const char* name;
+    std::function<void(google::protobuf::RepeatedPtrField<diva::ContainerInfo>*)> change;
+    int server;
+  } kCases[] = {
+      {"no container", [](auto* containers) { containers->Clear(); }, -ENODEV},
+      {"no servers", [](auto* containers) { containers->Mutable(0)->clear_aservers(); }, -ENODEV},
+      {"no addresses",
+       [](auto* containers) {
+         for (Server& server : *containers->Mutable(0)->mutable_aservers()) server.clear_ips();
+       },
+       -ENODEV},
+      {"no ports",
+       [](auto* containers) {
+         for (Server& server : *containers->Mutable(0)->mutable_aservers()) {
+           server.mutable_ips(0)->clear_port();
+         }
+       },
+       -ENODEV},
+      {"one without an address",
+       [](auto* containers) { containers->Mutable(0)->mutable_aservers(0)->clear_ips(); }, 1},
+      {"more unreachable servers than servers",
+       [](auto* containers) {
+         for (int i = 0; i < 100; ++i) {
+           *containers->Mutable(0)->add_unreachableservers() = containers->Get(0).aservers(2);
+         }
+       },
+       2},
+      {"the master last of many",
+       [](auto* containers) {
+         diva::ContainerInfo* info = containers->Mutable(0);
+         const Server other = info->aservers(2);
+         for (int i = 0; i < 1'000; ++i) *info->add_aservers() = other;
+         info->mutable_aservers()->SwapElements(0, 1'000);
+         info->mutable_aservers()->SwapElements(1, 1'001);
+       },
+       2},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    cache.RemoveEntryForCid(kRoot);
+    AlterLookups(c.change);
+    EXPECT_EQ(Read(kRoot), c.server);
+    EXPECT_EQ(Update(kRoot), 0);
+  }
+}
+
+TEST_F(CidCacheTest, RequestsOfManyThreadsSurviveWhateverServersDo) {
+  constexpr int kThreads = 32, kRequests = 60;
+  std::atomic<int> left = kThreads;
+  std::vector<std::jthread> threads;
+  for (int t = 0; t < kThreads; ++t) {
+    threads.emplace_back([&, t] {
+      for (int i = 0; i < kRequests; ++i) {
+        GetattrRequest getattr;
+        GetattrResponse attributes;
+        kRootDir.Put(getattr.mutable_node());
+        EXPECT_EQ(
+            CallFileServer(*client, {GetattrProc, "GetattrProc", kRootDir}, &getattr, &attributes),
+            0);
+        SetattrRequest setattr;
+        SetattrResponse answer;
+        kRootDir.Put(setattr.mutable_node());
+        setattr.mutable_sattr()->set_mode(0700 + t % 8);
+        EXPECT_EQ(CallFileServer(*client, {SetattrProc, "SetattrProc", kRootDir, true}, &setattr,
+                                 &answer),
+                  0);
+      }
+      --left;
+    });
+  }
+  // Its master dies and comes back, and it moves from server to server.
+  for (int i = 0; left > 0; ++i) {
+    const int victim = i % 3;
+    cluster.server(victim).Stop();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    cluster.server(victim).Start();
+    cluster.MoveContainer(kRoot, {(victim + 1) % 3, victim});
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+}
+
+}  // namespace
+}  // namespace kivo::fs
