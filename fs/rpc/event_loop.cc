@@ -34,9 +34,7 @@ void EventLoop::Wake() { eventfd_write(wakeUp_.get(), 1); }
 
 void EventLoop::Run() {
   for (;;) {
-    bool more = true;
-    for (int passes = 0; more && passes < 8; passes++) more = GlobalDispatch::Dispatch(true);
-    int wait = more ? 0 : GlobalDispatch::TimeTillFirstEvent();
+    int wait = GlobalDispatch::Dispatch(true) ? 0 : GlobalDispatch::TimeTillFirstEvent();
     ready_ = epoll_wait(epoll_.get(), events_.data(), events_.size(), wait);
     if (ready_ < 0 && errno != EINTR) {
       RPC_LOG("*** epoll failed, error %d %s", errno, strerror(errno));

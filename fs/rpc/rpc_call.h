@@ -78,6 +78,11 @@ struct RpcCallOptions {
   uint32_t timeoutSeconds = 0;
 };
 
+// Gets the calls of programs that a host process serves: the module, the two pointers by which the
+// call is answered, its program and procedure, its request. Runs on the RPC thread.
+using RpcThrUpCallFunc = void (*)(uint32_t module, uint64_t binding, uint64_t context,
+                                  int programId, int procedureId, uint8_t* msg, int msgLen);
+
 // How the RPC layer starts.
 struct RpcStartOptions {
   const char* processName = nullptr;  // names the threads; null: what the calling thread is named
@@ -130,6 +135,9 @@ class RpcThr {
   // Waits for the next call of the programs that the module serves so.
   static std::pair<RpcBinding*, RpcCallContext*> FetchNewCall(int serverIdx);
 
+  // When set, gets the calls instead of the threads and of FetchNewCall.
+  static inline std::atomic<RpcThrUpCallFunc> upCall_ = nullptr;
+
   // What RpcBinding has under these names, waiting for the end. (RejectCall never waits.)
   [[nodiscard]] static int GetData(RpcBinding* binding, RpcCallContext* context,
                                    std::span<const iovec> buffers);
@@ -137,6 +145,11 @@ class RpcThr {
                                      const google::protobuf::MessageLite* reply,
                                      std::span<const iovec> data = {});
   static void CloseBinding(RpcBinding* binding);
+
+  // Answers with a reply that is serialized already and does not wait: replySent(arg, err) runs on
+  // the module's reply thread, where it may block.
+  static void SendReply(RpcBinding* binding, RpcCallContext* context,
+                        std::span<const uint8_t> reply, CallbackFunc replySent, void* arg);
 
   // Runs a step on the RPC thread of a module and waits for its result. On that thread itself the
   // step runs at once.

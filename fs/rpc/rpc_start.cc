@@ -10,13 +10,22 @@
 #include "fs/rpc/rpc_context.h"
 #include "fs/rpc/rpc_server.h"
 #include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/rpc_workarea.h"
 
 namespace kivo::fs {
 namespace {
 
+struct SentReply {
+  CallbackFunc replySent;
+  void* arg;
+  int err;
+};
+
 struct Module {
   std::mutex starting;
   BlockingQueue<std::pair<RpcBinding*, RpcCallContext*>> newCalls;
+  BlockingQueue<SentReply> replies;
+  std::once_flag replyThread;
 };
 
 // Never destroyed: their threads run until the process is gone.
@@ -50,10 +59,17 @@ void ServerThread(const RpcStartOptions& options, int serverIdx, std::promise<in
   server->Run();
 }
 
-void DispatchThread(int serverIdx) {
+[[noreturn]] void DispatchThread(int serverIdx) {
   for (;;) {
     auto [r, ctx] = RpcThr::FetchNewCall(serverIdx);
     ctx->program()->RequestArrived(r, ctx);
+  }
+}
+
+[[noreturn]] void ReplyThread(int serverIdx) {
+  for (;;) {
+    SentReply reply = GetModule(serverIdx).replies.Dequeue();
+    reply.replySent(reply.arg, reply.err);
   }
 }
 
@@ -100,13 +116,41 @@ std::vector<IpAddr> RpcThr::GetLocalIpAddresses() {
 
 void RpcThr::ExportProgram(RpcProgram* prog, int serverIdx) {
   prog->SetDispatcher([](RpcBinding* r, RpcCallContext* ctx) {
-    GetModule(r->moduleIdx()).newCalls.Enqueue({r, ctx});
+    if (RpcThrUpCallFunc upCall = upCall_) {
+      auto* message = reinterpret_cast<uint8_t*>(const_cast<char*>(ctx->message().data()));
+      upCall(r->moduleIdx(), reinterpret_cast<uint64_t>(r), reinterpret_cast<uint64_t>(ctx),
+             ctx->program()->programId(), ctx->getProcedureId(), message, ctx->message().size());
+    } else {
+      GetModule(r->moduleIdx()).newCalls.Enqueue({r, ctx});
+    }
   });
   g_Server[0][serverIdx].load()->ExportProgram(prog, GlobalDispatch::GetRPCQid(serverIdx));
 }
 
 std::pair<RpcBinding*, RpcCallContext*> RpcThr::FetchNewCall(int serverIdx) {
   return GetModule(serverIdx).newCalls.Dequeue();
+}
+
+void RpcThr::SendReply(RpcBinding* binding, RpcCallContext* context, std::span<const uint8_t> reply,
+                       CallbackFunc replySent, void* arg) {
+  struct Sending {
+    BlockingQueue<SentReply>* to;
+    SentReply reply;
+    RpcWorkArea wa = {};
+  };
+  const int module = binding->moduleIdx();
+  std::call_once(GetModule(module).replyThread, [module] {
+    int err =
+        StartThread(ThreadName(module, "RReply", 0).c_str(), [module] { ReplyThread(module); });
+    if (err) RPC_LOG("reply thread: error %d", err);
+  });
+  auto* sending = new Sending{&GetModule(module).replies, {replySent, arg, 0}};
+  auto sent = [](void* arg, int err) {
+    std::unique_ptr<Sending> sending(static_cast<Sending*>(arg));
+    sending->reply.err = err;
+    sending->to->Enqueue(sending->reply);
+  };
+  binding->SendSerializedReply(context, reply, sent, sending, &sending->wa);
 }
 
 }  // namespace kivo::fs

@@ -1,6 +1,8 @@
 // Starting modules, and the programs that a running process serves to tools.
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "fs/common/gtrace.h"
 #include "fs/common/trace_tables.h"
 #include "fs/proto/common.pb.h"
@@ -30,6 +32,30 @@ TEST(RpcStart, StartsEachModuleOnceAndReportsWhatFails) {
   EXPECT_GT(RpcThr::Initialize({.isClient = true}, 7), 0);  // the failed one too
   EXPECT_EQ(RpcThr::numRpcThrServers_, 4);
   EXPECT_NE(g_Server[0][3].load()->clientBindPort(), 0);
+}
+
+// A host process gets the calls on the RPC thread and answers them with bytes of its own.
+TEST(RpcStart, HandsCallsToTheHostProcess) {
+  uint16_t port = RpcThr::Initialize({.programs = {600}}, 1);
+  static std::promise<uint32_t> repliedOn;
+  RpcThr::upCall_ = [](uint32_t module, uint64_t binding, uint64_t context, int program,
+                       int procedure, uint8_t* msg, int msgLen) {
+    EXPECT_EQ(std::tuple(module, program, procedure), std::tuple(0u, 600, 9));
+    static std::vector<uint8_t> reply(msg, msg + msgLen);
+    RpcThr::SendReply(
+        reinterpret_cast<RpcBinding*>(binding), reinterpret_cast<RpcCallContext*>(context), reply,
+        [](void*, int err) {
+          EXPECT_EQ(err, 0);
+          repliedOn.set_value(GlobalDispatch::GetMyQid());
+        },
+        nullptr);
+  };
+  FrameClient client(port);
+  GTraceResponse request, reply;
+  request.set_mode("any");
+  EXPECT_EQ(client.Call(600, 9, request, &reply), 0);
+  EXPECT_EQ(reply.mode(), "any");
+  EXPECT_EQ(repliedOn.get_future().get(), 0u);  // no dispatcher queue: it may block
 }
 
 // The dispatch threads run it, where it may take its time.
