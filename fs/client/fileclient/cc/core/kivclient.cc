@@ -8,6 +8,10 @@
 #include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/process_init.h"
 #include "fs/client/fileclient/cc/core/user_names.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
+#include "fs/client/fileclient/cc/inode/idleflusher.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
 #include "fs/client/util/client_debug_program.h"
@@ -22,9 +26,6 @@
 namespace kivo::fs {
 
 // Without a folder of their own so far.
-class InodeTab {};
-class Fidmap {};
-class IdleFlusherList {};
 class FidCache {};
 class LookupCache {};
 class VolumeCache {};
@@ -60,9 +61,9 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
       clusterId_(
           MurmurHash64A(clusterName_.data(), static_cast<int>(clusterName_.size()), 0x7fffffff)),
       cidCache_(std::make_unique<CidCache>(*this)),
-      itab_(std::make_unique<InodeTab>()),
-      fidmap_(std::make_unique<Fidmap>()),
-      idleFlusherList_(std::make_unique<IdleFlusherList>()),
+      itab_(std::make_unique<InodeTab>(*this)),
+      fidmap_(std::make_unique<Fidmap>(*this)),
+      idleFlusherList_(std::make_unique<IdleFlusherList>(*this)),
       fidCache_(std::make_unique<FidCache>()),
       direntCache_(std::make_unique<LookupCache>()),
       volumeCache_(std::make_unique<VolumeCache>()),
@@ -93,8 +94,7 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
 KivClient::~KivClient() {
   Close();
   monitor_.Stop();
-  idleFlusherList_.reset();
-  itab_.reset();
+  idleFlusherList_->Close();
 }
 
 int KivClient::GetClient(const OpenOptions& options, std::shared_ptr<KivClient>* client) {
@@ -146,6 +146,7 @@ std::shared_ptr<KivClient> KivClient::GetClientforDebug() {
 
 int KivClient::Init(const OpenOptions& options) {
   const KivoClusterDefaults defaults;
+  g_WriteQueue.Init(16);  // unless the process has settings, which say how many threads
   isHostStatsLocal_ = IsHostStatsLocal();
   if (options.params) setSeperateAuditPath_ = options.params->setSeperateAuditPath;
 

@@ -12,6 +12,8 @@
 #include "fs/client/fileclient/cc/core/backoff.h"
 #include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
+#include "fs/client/fileclient/cc/inode/shmem.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/util/client_debug_program.h"
 #include "fs/common/client_tracing.h"
@@ -102,6 +104,20 @@ bool FromEnvironment(const char* name, Number* number) {
   return true;
 }
 
+int StartWriting(const KivClientInitParams& params) {
+  const int pages = params.memPoolSize > 0 ? std::max(params.memPoolSize, kMinShmemPages) : 0;
+  const ShMemSizes sizes = getEnvShMemVariables(pages);
+  KTRACE(Client, Debug, "shmemsize: %d raSize: %d largePagePoolSize: %d", sizes.total,
+         sizes.readAhead, sizes.largePagePool);
+  if (int err = shmem.Init(sizes.total, sizes.readAhead, sizes.largePagePool)) {
+    fprintf(stderr, "shmem init of %d pages failed, error: %s(%d)\n", sizes.total, STRERROR(err),
+            err);
+    return err;
+  }
+  g_WriteQueue.Init(params.GetDefaultNumberOfFlushers());
+  return 0;
+}
+
 }  // namespace
 
 int SetRpcTimeoutSec(int seconds) {
@@ -172,6 +188,7 @@ int hadoop_common_init(const KivClientInitParams& params) {
   if (uint32_t seconds; FromEnvironment("KIVO_CIDCACHE_EXPIRE_SECS", &seconds)) {
     SetExpireCidCacheInSecs(seconds);
   }
+  if (int err = StartWriting(params)) return err;
   const char* daemon = getenv("KIVO_DAEMON");
   if (daemon && strcmp(daemon, "velmoran") == 0) isPrivilegedProcess = true;
   done = true;

@@ -76,8 +76,8 @@ bool KivClntWriteBuffer::FlushRequired(const ChunkWrite& write) const {
   const uint64_t end = writeReq_->offset() + writeReq_->count();
   if (Fid(writeReq_->fid()) != write.filelet || end != write.clusterOff) return true;
 
-  // The server would have to read a block that is sent in two parts. So a buffer ends with a whole
-  // one if its writer goes on.
+  // The server has to read a block that comes in two parts. So a buffer waits for the rest of its
+  // last one.
   const KivClientInitParams& settings = ClientSettings();
   const int begun = std::min<uint64_t>(end % BlockSize, writeReq_->count());
   if (begun > 0 && (settings.flushUnaligned || !settings.aggregateWrites)) return true;
@@ -104,14 +104,14 @@ void KivClntWriteBuffer::AddCluster(ChunkWrite* write, const WriteOptions& optio
 
   const int head = std::min<int>(length, -write->clusterOff % BlockSize);
   const int whole = (length - head) / kBlockSize * kBlockSize;
-  bool failed = options.useInCompressType && options.markCompressFailed;
+  const bool failed = options.useInCompressType && options.markCompressFailed;
   AddRaw(write, head, direct, failed);
-  int rest = length - head;
-  if (whole > 0 && canCompress && !failed && write->clusterOff >= ClusterSize) {
-    failed = !AddCompressed(write, whole);
-    if (!failed) rest -= whole;
+  const bool compress = whole > 0 && canCompress && !failed && write->clusterOff >= ClusterSize;
+  if (!compress || !AddCompressed(write, whole)) {
+    AddRaw(write, whole, direct, failed || compress);
   }
-  AddRaw(write, rest, direct, failed);
+  // The next buffer begins with a whole block if this one is full.
+  if (wirelen_ <= kClusterSize) AddRaw(write, length - head - whole, direct, failed);
 }
 
 // Takes bytes as they are. A block lies at the start of a page, and grows there with each write

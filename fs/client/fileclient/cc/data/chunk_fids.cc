@@ -1,0 +1,64 @@
+// Which fids the chunks of a file have, asked of the server that holds the file.
+#include <algorithm>
+
+#include "fs/client/fileclient/cc/core/fscall.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/inode/inode.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace kivo::fs {
+
+int KivClient::FetchFidsForChunks(const Inode& inode, uint64_t chunkIndex, std::span<Fid> fids,
+                                  uint64_t* bitmap) {
+  GetFidMapRequest request;
+  GetFidMapResponse response;
+  inode.primaryFid_.Put(request.mutable_primaryfid());
+  request.set_chunkindex(chunkIndex);
+  request.set_nchunks(fids.size());
+  if (int err = CallFileServer(*this, {GetFidMapProc, "GetFidMapProc", inode.primaryFid_}, &request,
+                               &response)) {
+    KTRACE(Client, Err, "Getfidmap failed for file %s, rpc error %s(%d) for fid %s",
+           inode.name().c_str(), STRERROR(err), err, inode.primaryFid_.Text().c_str());
+    return err;
+  }
+  const size_t count = std::min<size_t>(fids.size(), response.fid_size());
+  for (size_t i = 0; i < count; ++i) {
+    fids[i] = response.fid(i);
+    *bitmap |= uint64_t{1} << i;
+  }
+  for (const SnapMapEntry& entry : response.snapmap()) {
+    cidCache_->AddSnapMapEntry(entry.snapcid(), entry.rwcid());
+  }
+  return 0;
+}
+
+int KivClient::AllocateFid(const Inode& inode, uint64_t chunkIndex, Fid* fid) {
+  AllocateFidRequest request;
+  AllocateFidResponse response;
+  inode.primaryFid_.Put(request.mutable_primaryfid());
+  request.set_chunkindex(chunkIndex);
+  request.set_checkpermsforowner(!isFuseClient_);
+  request.set_evenlyspreaddata(true);
+  request.set_ipv6support(true);
+  request.set_iptype(getIPType());
+  int err = CallFileServer(*this, {AllocateFidProc, "AllocateFidProc", inode.primaryFid_, true},
+                           &request, &response);
+  if (err == 0 && response.fid().cid() == 0) err = EIO;
+  if (err != 0) {
+    KTRACE(Client, Err, "AllocateFid failed, File %s, error %s(%d), primaryFid %s",
+           inode.name().c_str(), STRERROR(err), err, inode.primaryFid_.Text().c_str());
+    return err;
+  }
+  *fid = response.fid();
+  if (response.has_cinfo()) {
+    cidCache_->AddContainerInfo(fid->cid, response.cinfo(), "AllocateFid");
+  }
+  return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,330 @@
+// Buffered writes, as the file servers of a stand-in cluster receive them.
+#include <gtest/gtest.h>
+
+#include <random>
+#include <set>
+#include <thread>
+
+#include "fs/client/fileclient/cc/core/fake_clock.h"
+#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
+#include "fs/client/fileclient/cc/inode/idleflusher.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
+#include "fs/common/errors.h"
+#include "fs/common/iov.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/bare_user.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::Fault;
+using standin::StandInCluster;
+
+constexpr uint64_t kChunk = 128 << 10;
+
+// A client that writes a file.
+class WriteBackTest : public testing::Test {
+ protected:
+  WriteBackTest() { Create("file"); }
+
+  void Create(const std::string& name) {
+    const standin::Fid made = user.Create(user.root(), name);
+    KivClntFileAttr attr;
+    ASSERT_EQ(client->GetAttr(Fid(made.cid, made.cinum, made.uniq), &attr), 0);
+    attr.name = name;
+    file = client->itab_->CreateOrUpdate(Fid(made.cid, made.cinum, made.uniq), attr);
+  }
+
+  int Write(uint64_t offset, std::string_view bytes, const WriteOptions& options = {}) {
+    const iovec whole{const_cast<char*>(bytes.data()), bytes.size()};
+    return Write(offset, std::span(&whole, 1), bytes.size(), options);
+  }
+  int Write(uint64_t offset, std::span<const iovec> iov, size_t size,
+            const WriteOptions& options = {}) {
+    IOVHandler data;
+    data.Init(iov, size);
+    for (uint64_t done = 0; done < size;) {
+      const uint64_t at = offset + done;
+      const uint64_t end = at < ClusterSize ? ClusterSize : (at / kChunk + 1) * kChunk;
+      ChunkWrite piece{.offsetInPrimary = at,
+                       .filelet = {},
+                       .clusterOff = at % kChunk,
+                       .lenLeft = static_cast<int>(std::min(end - at, size - done)),
+                       .data = &data,
+                       .dataStart = done};
+      done += piece.lenLeft;
+      if (int err = client->fidmap_->GetFidForOffset(*file, at, Fidmap::IsUpdate, &piece.filelet)) {
+        return err;
+      }
+      while (piece.lenLeft > 0) {
+        if (int err = file->AddClustersToBuffer(&piece, options)) return err;
+      }
+    }
+    return 0;
+  }
+
+  std::string Contents() { return cluster.Contents("/" + file->name()).value(); }
+  // Those that wrote the file's chunks, since the last question.
+  std::vector<WriteFileRequest> TakeRequests() {
+    auto all = cluster.requests<WriteFileRequest>(FileServerProgramId, FileWriteMCProc);
+    all.erase(all.begin(), all.begin() + std::exchange(requestsTaken_, all.size()));
+    return all;
+  }
+  void Fail(int procedure, Fault fault, int times = 1) {
+    cluster.Inject(FileServerProgramId, procedure, std::move(fault), times);
+  }
+  uint64_t calls(int procedure) { return cluster.calls(FileServerProgramId, procedure); }
+
+  StandInCluster cluster{{.chunkSize = kChunk}};
+  standin::KivoHome home{{&cluster}};
+  standin::BareUser user{&cluster};
+  const std::shared_ptr<KivClient> client = OpenTestClient();
+  FakeClock clock;
+  InodeRef file;
+
+ private:
+  size_t requestsTaken_ = 0;
+};
+
+std::string Pattern(size_t size, int seed = 1) {
+  std::minstd_rand random(seed);
+  std::string bytes(size, 0);
+  // Runs of equal bytes, so that it compresses.
+  for (size_t i = 0; i < size; i += 16) bytes.replace(i, 16, std::string(std::min<size_t>(16, size - i), random()));
+  return bytes;
+}
+
+TEST_F(WriteBackTest, GathersSmallWritesIntoWholeBlocks) {
+  const std::string bytes = Pattern(300'000);
+  for (size_t at = 0; at < bytes.size(); at += 1000) {
+    ASSERT_EQ(Write(at, std::string_view(bytes).substr(at, 1000)), 0);
+  }
+  uint64_t end;
+  EXPECT_TRUE(file->MaxBufPosition(&end));
+  EXPECT_EQ(end, bytes.size());
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(Contents(), bytes);
+  EXPECT_FALSE(file->HasPendingBuffers());
+  EXPECT_FALSE(file->MaxBufPosition(&end));
+
+  std::multiset<std::pair<uint64_t, uint32_t>> sent;
+  for (const WriteFileRequest& request : TakeRequests()) {
+    sent.insert({request.offset(), request.count()});
+  }
+  const std::multiset<std::pair<uint64_t, uint32_t>> expected = {
+      {0, 65536}, {65536, 65536}, {0, 73728}, {73728, 57344}, {0, 37856}};
+  EXPECT_EQ(sent, expected);
+}
+
+// Bytes of every shape arrive, whatever way they take.
+TEST_F(WriteBackTest, SendsBytesInEveryForm) {
+  struct Case {
+    const char* name;
+    int compressor;  // 0: none
+    bool shrinks;
+    bool flushInline;
+    bool sharedMemory;
+  };
+  for (const Case& c : {Case{"plain", 0, true, false, true}, Case{"wire", 0, true, false, false},
+                        Case{"lzf", 1, true, false, true}, Case{"lz4", 2, true, false, false},
+                        Case{"zlib", 3, true, false, true}, Case{"random", 2, false, false, true},
+                        Case{"inline", 0, true, true, true},
+                        Case{"inline_lzf", 1, true, true, false}}) {
+    SCOPED_TRACE(c.name);
+    configuredLocalIO = c.sharedMemory;
+    Create(c.name);
+    TakeRequests();
+    std::string expected = Pattern(700'000);
+    if (!c.shrinks) {
+      std::mt19937_64 random;
+      for (char& byte : expected) byte = static_cast<char>(random());
+    }
+    // One write after the other, in vectors of any size.
+    const WriteOptions options{.flushInline = c.flushInline,
+                               .useInCompressType = true,
+                               .canCompress = c.compressor != 0,
+                               .compressorType = static_cast<uint8_t>(c.compressor)};
+    std::minstd_rand random;
+    for (size_t at = 0; at < expected.size();) {
+      std::vector<iovec> iov;
+      size_t size = 0;
+      const size_t wanted = std::min<size_t>(1 + random() % 200'000, expected.size() - at);
+      while (size < wanted) {
+        const size_t n = std::min<size_t>(1 + random() % 30'000, wanted - size);
+        iov.push_back({&expected[at + size], n});
+        size += n;
+      }
+      ASSERT_EQ(Write(at, iov, size, options), 0);
+      at += size;
+    }
+    EXPECT_EQ(file->HasPendingBuffers(), !c.flushInline);
+    EXPECT_EQ(file->FlushBuffers(), 0);
+    EXPECT_EQ(Contents(), expected);
+
+    int packed = 0, failed = 0, remote = 0;
+    for (const WriteFileRequest& request : TakeRequests()) {
+      remote += request.isremote();
+      for (const auto& block : request.blockinfo()) {
+        packed += block.iscompressed();
+        failed += block.compressfailed();
+        EXPECT_TRUE(!block.iscompressed() || request.offset() >= ClusterSize || block.crc() != 0);
+      }
+    }
+    EXPECT_EQ(packed > 0, c.compressor != 0 && c.shrinks);
+    EXPECT_EQ(failed > 0, !c.shrinks);
+    EXPECT_EQ(remote > 0, !c.sharedMemory || c.flushInline);  // an inline write borrows its bytes
+  }
+}
+
+// What was written later wins, and whoever reads or waits sees all that was written before.
+TEST_F(WriteBackTest, KeepsTheOrderOfWrites) {
+  Fail(FileWriteMCProc, Fault::Delay(std::chrono::milliseconds(50)));
+  ASSERT_EQ(Write(0, std::string(20'000, 'a')), 0);
+  ASSERT_EQ(Write(5000, std::string(20'000, 'b')), 0);  // hands the first buffer over
+  ASSERT_EQ(Write(10'000, std::string(5000, 'c')), 0);
+  uint64_t version;
+  file->CheckIfReadOverlapsWrite(0, 24'999, &version);
+  EXPECT_EQ(Contents(), std::string(5000, 'a') + std::string(5000, 'b') + std::string(5000, 'c') +
+                            std::string(10'000, 'b'));
+
+  // Only what overlaps is sent.
+  ASSERT_EQ(Write(25'000, std::string(10, 'd')), 0);
+  file->CheckIfReadOverlapsWrite(0, 24'999, &version);
+  EXPECT_TRUE(file->HasPendingBuffers());
+  EXPECT_EQ(file->FlushBuffers(24'999), 0);
+  EXPECT_TRUE(file->HasPendingBuffers());
+  EXPECT_EQ(file->FlushBuffers(25'000), 0);
+  EXPECT_FALSE(file->HasPendingBuffers());
+}
+
+// The first failure stays with the file.
+TEST_F(WriteBackTest, TellsWhatWasLost) {
+  Fail(FileWriteMCProc, Fault::Status(ENOSPC));
+  ASSERT_EQ(Write(0, "lost"), 0);
+  EXPECT_EQ(file->FlushBuffers(), ENOSPC);
+  EXPECT_EQ(Write(0, "more"), ENOSPC);
+  EXPECT_EQ(client->itab_->FlushBuffers(file->primaryFid_), ENOSPC);
+  EXPECT_EQ(Contents(), "");
+
+  Create("inline");
+  Fail(FileWriteMCProc, Fault::Status(EDQUOT));
+  EXPECT_EQ(Write(0, "lost", {.flushInline = true}), EDQUOT);
+
+  // A chunk whose fid has changed is looked up again, once.
+  Create("moved");
+  ASSERT_EQ(Write(kChunk, "x"), 0);
+  const uint64_t asked = calls(AllocateFidProc);
+  Fail(FileWriteMCProc, Fault::Status(ESTALE), 2);
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(calls(AllocateFidProc), asked + 1);
+  EXPECT_EQ(Contents().substr(kChunk), "x");
+}
+
+TEST_F(WriteBackTest, SendsWhatLiesIdle) {
+  IdleFlusherList& idle = *client->idleFlusherList_;
+  ASSERT_EQ(Write(0, "idle"), 0);
+  clock.Advance(std::chrono::seconds(2));
+  idle.RunIdleFlusher();
+  EXPECT_EQ(calls(FileWriteMCProc), 0);
+  clock.Advance(std::chrono::seconds(1));
+  idle.RunIdleFlusher();
+  client->itab_->WaitForBuffers();
+  EXPECT_EQ(Contents(), "idle");
+
+  // So does a client that closes, though nobody has closed the file.
+  ASSERT_EQ(Write(4, " no more"), 0);
+  file.Reset();
+  idle.Close();
+  EXPECT_EQ(cluster.Contents("/file"), "idle no more");
+}
+
+// The time of the last change comes with the last chunk's. Other chunks' is set by a request, one
+// for many writes.
+TEST_F(WriteBackTest, SetsTimesLater) {
+  IdleFlusherList& idle = *client->idleFlusherList_;
+  const auto writeFirstChunk = [&] {
+    ASSERT_EQ(Write(ClusterSize, "x"), 0);
+    uint64_t version;
+    file->CheckIfReadOverlapsWrite(0, kChunk, &version);
+  };
+  ASSERT_EQ(Write(kChunk, "end"), 0);
+  ASSERT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(calls(SetattrSUProc), 0);
+
+  writeFirstChunk();
+  writeFirstChunk();
+  clock.Advance(std::chrono::seconds(3));
+  idle.RunIdleFlusher();
+  EXPECT_EQ(calls(SetattrSUProc), 0);
+  clock.Advance(std::chrono::seconds(1));
+  idle.RunIdleFlusher();
+  EXPECT_EQ(calls(SetattrSUProc), 1);
+
+  // Whoever closes the file sets it at once.
+  writeFirstChunk();
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(calls(SetattrSUProc), 2);
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(calls(SetattrSUProc), 2);
+}
+
+// Two writers, each of whom owns every other piece of the file, one who closes it again and again
+// and the idle flusher, while the servers are slow, busy or break connections off after the write.
+// A writer always finds his own bytes on the server once he has asked for them.
+TEST_F(WriteBackTest, LosesNothing) {
+  constexpr size_t kSize = 500'000;
+  std::vector<size_t> borders{0};  // the pieces', which ends within blocks as a rule
+  std::minstd_rand random(7);
+  while (borders.back() < kSize) {
+    borders.push_back(std::min<size_t>(kSize, borders.back() + 1 + random() % 60'000));
+  }
+  ASSERT_EQ(Write(0, std::string(kSize, '.')), 0);
+  const Fault faults[] = {Fault::Delay(std::chrono::milliseconds(5)), Fault::Drop(),
+                          Fault::Status(kErrServerRetry), Fault::Status(ESTALE)};
+  for (int i = 0; i < 60; ++i) {
+    cluster.Inject(FileServerProgramId, FileWriteMCProc, faults[i % 4], 1, 5 * i);
+  }
+
+  std::string expected(kSize, '.');
+  std::atomic<int> writing = 2;
+  const auto write = [&](size_t first) {
+    std::minstd_rand random(first + 1);
+    for (int i = 0; i < 300; ++i) {
+      const size_t piece = first + 2 * (random() % ((borders.size() - 1 - first) / 2));
+      const size_t size = borders[piece + 1] - borders[piece];
+      const size_t from = borders[piece] + random() % size;
+      const size_t n = 1 + random() % (borders[piece + 1] - from);
+      std::fill_n(&expected[from], n, static_cast<char>('a' + random() % 26));
+      ASSERT_EQ(Write(from, std::string_view(expected).substr(from, n),
+                      {.flushInline = random() % 16 == 0}),
+                0);
+      if (random() % 8 != 0) continue;
+      uint64_t version;
+      file->CheckIfReadOverlapsWrite(borders[piece], borders[piece + 1] - 1, &version);
+      ASSERT_TRUE(Contents().substr(borders[piece], size) == expected.substr(borders[piece], size));
+    }
+  };
+  const auto writer = [&](size_t first) {
+    write(first);
+    --writing;
+  };
+  std::thread one(writer, 0), other(writer, 1);
+  while (writing > 0) {
+    const InodeRef again = client->itab_->CreateOrUpdate(file->primaryFid_);
+    EXPECT_EQ(again->FlushBuffers(), 0);
+    clock.Advance(std::chrono::seconds(3));
+    client->idleFlusherList_->RunIdleFlusher();
+  }
+  one.join();
+  other.join();
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_TRUE(Contents() == expected);
+}
+
+}  // namespace
+}  // namespace kivo::fs
