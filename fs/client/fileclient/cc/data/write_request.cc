@@ -24,9 +24,9 @@ int KivClient::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPages
     request->set_isremote(!isLocal);
     if (isLocal) request->set_shmsegid(shmem.GetShmid());
     response.Clear();
-    const int err = RpcThr::SendRequest(attempt.binding, FileServerProgramId, attempt.procedure,
-                                        request, &response,
-                                        {.requestData = isLocal ? std::span<const iovec>() : data});
+    const int err =
+        RpcThr::SendRequest(attempt.binding, FileServerProgramId, attempt.procedure, request,
+                            &response, {.requestData = isLocal ? std::span<const iovec>() : data});
     if (isLocal && err != 0) *releaseShmPages = false;
     return FsReply{err, err ? 0 : response.status()};
   };
@@ -36,8 +36,7 @@ int KivClient::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPages
   AttrMsg* attr = response.mutable_postopattr();
   attr->clear_type();
   attr->clear_size();
-  if (attr->has_mtime() &&
-      TimeFromMsg(attr->mtime()) < inode.fattr(&KivClntFileAttr::mtime)) {
+  if (attr->has_mtime() && TimeFromMsg(attr->mtime()) < inode.fattr(&KivClntFileAttr::mtime)) {
     attr->clear_mtime();
   }
   inode.SetAttrsFromMsg(*attr, false);

@@ -95,7 +95,8 @@ std::string Pattern(size_t size, int seed = 1) {
   std::minstd_rand random(seed);
   std::string bytes(size, 0);
   // Runs of equal bytes, so that it compresses.
-  for (size_t i = 0; i < size; i += 16) bytes.replace(i, 16, std::string(std::min<size_t>(16, size - i), random()));
+  for (size_t i = 0; i < size; i += 16)
+    bytes.replace(i, 16, std::string(std::min<size_t>(16, size - i), random()));
   return bytes;
 }
 
@@ -130,11 +131,11 @@ TEST_F(WriteBackTest, SendsBytesInEveryForm) {
     bool flushInline;
     bool sharedMemory;
   };
-  for (const Case& c : {Case{"plain", 0, true, false, true}, Case{"wire", 0, true, false, false},
-                        Case{"lzf", 1, true, false, true}, Case{"lz4", 2, true, false, false},
-                        Case{"zlib", 3, true, false, true}, Case{"random", 2, false, false, true},
-                        Case{"inline", 0, true, true, true},
-                        Case{"inline_lzf", 1, true, true, false}}) {
+  for (const Case& c :
+       {Case{"plain", 0, true, false, true}, Case{"wire", 0, true, false, false},
+        Case{"lzf", 1, true, false, true}, Case{"lz4", 2, true, false, false},
+        Case{"zlib", 3, true, false, true}, Case{"random", 2, false, false, true},
+        Case{"inline", 0, true, true, true}, Case{"inline_lzf", 1, true, true, false}}) {
     SCOPED_TRACE(c.name);
     configuredLocalIO = c.sharedMemory;
     Create(c.name);
