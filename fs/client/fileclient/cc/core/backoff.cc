@@ -3,7 +3,6 @@
 #include <sys/time.h>
 
 #include <algorithm>
-#include <atomic>
 #include <condition_variable>
 #include <iterator>
 #include <mutex>
@@ -19,22 +18,19 @@ class RealClock final : public Clock {
  public:
   uint64_t NowMillis() override { return GlobalDispatch::CurrentTimeMillis(); }
 
-  void Sleep(std::chrono::milliseconds time) override {
+  void Sleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) override {
     std::unique_lock lock(mutex_);
-    wake_.wait_for(lock, time, [this, wakes = wakes_] { return wakes_ != wakes; });
+    wake_.wait_for(lock, time, [stop] { return stop && *stop; });
   }
+  // With the lock, nobody is between the look at his `stop` and his sleep.
   void WakeAll() {
-    {
-      std::lock_guard lock(mutex_);
-      ++wakes_;
-    }
+    std::lock_guard lock(mutex_);
     wake_.notify_all();
   }
 
  private:
-  std::mutex mutex_;  // guards wakes_
+  std::mutex mutex_;
   std::condition_variable wake_;
-  uint64_t wakes_ = 0;
 };
 
 // Never destroyed: threads may wait while the process ends.
@@ -48,16 +44,6 @@ std::atomic<Clock*> g_clock = nullptr;
 Clock& CurrentClock() {
   Clock* clock = g_clock.load(std::memory_order_acquire);
   return clock ? *clock : TheRealClock();
-}
-
-int Traced(int numTries, bool isHardMount, int seconds) {
-  KTRACE(Client, Debug, "DivaBackoff: numTries: %d, isHardMount: %d, Sleeping for %d seconds",
-         numTries, isHardMount, seconds);
-  return seconds;
-}
-
-void SleepSecs(int seconds) {
-  if (seconds > 0) SleepFor(std::chrono::seconds(seconds));
 }
 
 }  // namespace
@@ -78,7 +64,9 @@ void GetTime(uint32_t* sec, uint32_t* husec) {
   *husec = static_cast<uint32_t>(now.tv_usec / 100);
 }
 
-void SleepFor(std::chrono::milliseconds time) { CurrentClock().Sleep(time); }
+void SleepFor(std::chrono::milliseconds time, const std::atomic<bool>* stop) {
+  if (time.count() > 0) CurrentClock().Sleep(time, stop);
+}
 void WakeSleepers() { TheRealClock().WakeAll(); }
 
 int DivaBackoffSecs(int numTries, bool isHardMount) {
@@ -103,25 +91,20 @@ int DivaRandomBackoffMillis(int min, int max) {
   return std::uniform_int_distribution(min, max)(generator);
 }
 
-int DivaBackoff(int numTries, bool isHardMount) {
-  const int seconds = Traced(numTries, isHardMount, DivaBackoffSecs(numTries, isHardMount));
-  SleepSecs(seconds);
+int DivaBackoff(int numTries, bool isHardMount, const std::atomic<bool>* stop) {
+  const int seconds = DivaBackoffSecs(numTries, isHardMount);
+  KTRACE(Client, Debug, "DivaBackoff: numTries: %d, isHardMount: %d, Sleeping for %d seconds",
+         numTries, isHardMount, seconds);
+  SleepFor(std::chrono::seconds(seconds), stop);
   return seconds;
 }
 
-void DivaFastBackoff(bool allDivasChecked, int numTries, bool isHardMount) {
-  SleepSecs(
-      Traced(numTries, isHardMount, DivaFastBackoffSecs(allDivasChecked, numTries, isHardMount)));
+void DivaRandomBackoff(int min, int max, const std::atomic<bool>* stop) {
+  SleepFor(std::chrono::milliseconds(DivaRandomBackoffMillis(min, max)), stop);
 }
 
-void DivaDecrBackoff(int numTries, bool isHardMount) {
-  SleepSecs(Traced(numTries, isHardMount, DivaDecrBackoffSecs(numTries, isHardMount)));
-}
-
-void GatewayBackoff(int numTries) { SleepSecs(GatewayBackoffSecs(numTries)); }
-
-void DivaRandomBackoff(int min, int max) {
-  SleepFor(std::chrono::milliseconds(DivaRandomBackoffMillis(min, max)));
+void GatewayBackoff(int numTries, const std::atomic<bool>* stop) {
+  SleepFor(std::chrono::seconds(GatewayBackoffSecs(numTries)), stop);
 }
 
 }  // namespace kivo::fs

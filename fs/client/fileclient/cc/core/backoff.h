@@ -5,6 +5,7 @@
 // set a timer.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 
@@ -14,7 +15,8 @@ class Clock {
  public:
   virtual ~Clock() = default;
   virtual uint64_t NowMillis() = 0;  // since the epoch
-  virtual void Sleep(std::chrono::milliseconds time) = 0;
+  // Returns before the time is over when `stop`, if any, is set, see WakeSleepers.
+  virtual void Sleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) = 0;
 };
 
 // The clock of the process; null puts the real one back. The clock outlives its use.
@@ -25,8 +27,9 @@ uint32_t NowSecs();  // costs next to nothing
 // The time as wire messages carry it: seconds, and hundreds of microseconds within the second.
 void GetTime(uint32_t* sec, uint32_t* husec);
 
-// Waits, but no longer than until the next WakeSleepers: what waits has to look again why.
-void SleepFor(std::chrono::milliseconds time);
+// Waits, but not on when `stop` is set: KivClient::closeInProgress for what is done for a client.
+void SleepFor(std::chrono::milliseconds time, const std::atomic<bool>* stop = nullptr);
+// Lets those who sleep look at their `stop`. Call it after setting one.
 void WakeSleepers();
 
 // ---- Seconds to wait after try `numTries`, which counts from 1
@@ -44,10 +47,8 @@ int DivaRandomBackoffMillis(int min, int max);
 
 // ---- The same, waited for
 
-int DivaBackoff(int numTries, bool isHardMount);  // returns the seconds
-void DivaFastBackoff(bool allDivasChecked, int numTries, bool isHardMount);
-void DivaDecrBackoff(int numTries, bool isHardMount);
-void GatewayBackoff(int numTries);
-void DivaRandomBackoff(int min, int max);
+int DivaBackoff(int numTries, bool isHardMount, const std::atomic<bool>* stop = nullptr);
+void DivaRandomBackoff(int min, int max, const std::atomic<bool>* stop = nullptr);
+void GatewayBackoff(int numTries, const std::atomic<bool>* stop = nullptr);
 
 }  // namespace kivo::fs

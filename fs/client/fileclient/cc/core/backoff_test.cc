@@ -42,14 +42,14 @@ TEST(Backoff, WaitsOnTheClockOfTheProcess) {
   EXPECT_EQ(NowMillis() - start, 11'000u);
 }
 
-TEST(Backoff, SleepersCanBeWoken) {
-  std::atomic<bool> awake = false;
-  std::thread sleeper([&] {
-    SleepFor(std::chrono::hours(1));
-    awake = true;
-  });
-  while (!awake) WakeSleepers();
+TEST(Backoff, NobodySleepsOnWhenHeIsToStop) {
+  std::atomic<bool> stop = false;
+  std::thread sleeper([&] { SleepFor(std::chrono::hours(1), &stop); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  stop = true;
+  WakeSleepers();
   sleeper.join();
+  SleepFor(std::chrono::hours(1), &stop);
 }
 
 }  // namespace

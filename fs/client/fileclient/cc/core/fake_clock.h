@@ -21,7 +21,8 @@ class FakeClock final : public Clock {
     std::lock_guard lock(mutex_);
     return now_;
   }
-  void Sleep(std::chrono::milliseconds time) override {
+  void Sleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) override {
+    if (stop && *stop) return;
     std::lock_guard lock(mutex_);
     now_ += time.count();
     sleeps_.push_back(time.count());

@@ -45,14 +45,13 @@ class Timing {
 };
 
 void LogNoServer(CidCache& cache, const FsCall& call, const FsDescribe& describe) {
-  if (call.forceSoftMount) {
-    KTRACE(Client, Debug, "%s", describe().c_str());
-    KTRACE(Client, Debug, "%s GetBinding failed for cid %u", call.name, call.fid.cid);
-    return;
+  const TraceLevel level = call.forceSoftMount ? TraceLevel::Debug : TraceLevel::Err;
+  if (trace::Enabled(Module::Client, level)) {
+    trace::Write(Module::Client, level, __FILE__, __LINE__, "%s", describe().c_str());
+    trace::Write(Module::Client, level, __FILE__, __LINE__, "%s GetBinding failed for cid %u",
+                 call.name, call.fid.cid);
   }
-  KTRACE(Client, Err, "%s", describe().c_str());
-  KTRACE(Client, Err, "%s GetBinding failed for cid %u", call.name, call.fid.cid);
-  cache.DumpCidInfo(call.fid.cid);
+  if (!call.forceSoftMount) cache.DumpCidInfo(call.fid.cid);
 }
 
 FsReply SendCounted(const FsSend& send, const FsTry& attempt) {

@@ -29,10 +29,15 @@ void LogReply(const RpcTry& sent, int status) {
                      : status == ESRCH  ? "Received NoMasterForContainer err response"
                      : status == ENODEV ? "Received ContainerNotOnNode err reponse"
                      : status == ESTALE ? "Received ESTALE err response"
-                                        : "Received error response";
+                                        : nullptr;
   const Names names(sent);
-  KTRACE(Client, Debug, "%s from %s to rpc %d.%d fid %s err %d", what, names.peer.c_str(),
-         sent.progId, sent.procId, names.fid.c_str(), status);
+  if (what) {
+    KTRACE(Client, Debug, "%s from %s to rpc %d.%d fid %s", what, names.peer.c_str(), sent.progId,
+           sent.procId, names.fid.c_str());
+  } else {
+    KTRACE(Client, Debug, "Received error response from %s to rpc %d.%d fid %s err %d",
+           names.peer.c_str(), sent.progId, sent.procId, names.fid.c_str(), status);
+  }
 }
 
 void LogFailure(const RpcTry& sent, int err, int numTries) {
@@ -65,7 +70,7 @@ void LogReport(const RpcTry& sent, int report, int numTries) {
 }  // namespace
 
 bool KivClient::isHardMount(bool forceSoftMount) const {
-  return !forceSoftMount && cidCache_->hardMount_;
+  return !forceSoftMount && !closeInProgress && cidCache_->hardMount_;
 }
 
 int KivClient::HandleRpcReply(const RpcTry& sent, int err, int status, int* numTries) {
@@ -104,7 +109,7 @@ int KivClient::HandleRpcReply(const RpcTry& sent, int err, int status, int* numT
   if (judged.delay.count() > 0) {
     KTRACE(Client, Info, "Backoff in function %s at %d numTries %d hardMount %d", __func__,
            __LINE__, judged.numTries, hardMount);
-    SleepFor(judged.delay);
+    SleepFor(judged.delay, &closeInProgress);
   }
   return judged.err;
 }
@@ -168,7 +173,7 @@ int KivClient::MakeRpcBindingCall(RpcBinding* binding, uint16_t procId, uint16_t
              binding->GetPeerSockAddr().c_str(), progId, procId, err, numTries);
       return err;
     }
-    GatewayBackoff(numTries);
+    GatewayBackoff(numTries, &closeInProgress);
   }
 }
 

@@ -60,6 +60,7 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
       clusterPathSlash_(clusterPath_ + '/'),
       clusterId_(
           MurmurHash64A(clusterName_.data(), static_cast<int>(clusterName_.size()), 0x7fffffff)),
+      securityEnabled_(Security::GetSecurityInstance()->IsSecurityEnabled(clusterName_.c_str())),
       cidCache_(std::make_unique<CidCache>(*this)),
       itab_(std::make_unique<InodeTab>(*this)),
       fidmap_(std::make_unique<Fidmap>(*this)),
@@ -73,7 +74,6 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
       policyIdToNameCache_(std::make_unique<PolicyIdToNameCache>()),
       compositeIdToPolicyIdCache_(std::make_unique<CompositeIdToPolicyIdCache>()),
       policyIdToCompositeIdCache_(std::make_unique<PolicyIdToCompositeIdCache>()),
-      securityEnabled_(Security::GetSecurityInstance()->IsSecurityEnabled(clusterName_.c_str())),
       ticketPushes_(std::make_shared<std::atomic<int>>(0)) {
   if (access(tokenPath.c_str(), R_OK) == 0) tokenPath_ = std::move(tokenPath);
   SetProcessUser(HostsUser());
@@ -127,10 +127,9 @@ void KivClient::PutClient(std::shared_ptr<KivClient> client) {
   if (client) client->Close();
 }
 
-// On a soft mount requests give up after a few tries, and who sleeps between two of them is woken.
+// Requests give up after a few tries from now on, and nobody waits between them.
 void KivClient::Close() {
   closeInProgress = true;
-  cidCache_->hardMount_ = false;
   WakeSleepers();
 }
 

@@ -104,6 +104,9 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   const std::string clusterPath_;       // "/kivo/" and the name
   const std::string clusterPathSlash_;  // the same with a slash
   const uint64_t clusterId_;
+  // Whether the cluster is a secure one. Its data, too, then travels encrypted where a file asks
+  // for it.
+  const bool securityEnabled_;
 
   // Set while the client is opened, constant from then on.
   bool dontCache_ = false;
@@ -121,7 +124,7 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   std::atomic<bool> isHostStats_ = false;  // the host-statistics service's own
   void MarkAsHostStats() { isHostStats_ = true; }
 
-  // Set as soon as the client closes. Its threads end when they see it.
+  // Set as soon as the client closes: nothing is tried without end from then on.
   std::atomic<bool> closeInProgress = false;
 
   // ---- For the registry of clients
@@ -165,9 +168,6 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   uint32_t clientUid() const { return processUser().uid; }
   uint32_t clientGid() const { return processUser().gid; }
 
-  // Whether the cluster is a secure one. Its data, too, then travels encrypted where a file asks
-  // for it.
-  const bool securityEnabled_;
   std::atomic<bool> ImpersonationEnabled_ = false;  // the process may act for other users,
   std::atomic<bool> scopedImpersonation_ = false;   // but only for some
   std::atomic<bool> isTenant_ = false;
@@ -385,15 +385,15 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // ==== File data (data/)
 
   // Sends the bytes of a write buffer, for a place in the file. They lie in shared memory if
-  // `allPagesFromShm`; when `releaseShmPages` is cleared, a server may read them still. An error may
-  // be negative.
+  // `allPagesFromShm`; when `releaseShmPages` is cleared, a server may read them still. An error
+  // may be negative.
   [[nodiscard]] int DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
                                std::span<const iovec> data, uint64_t offsetInPrimary,
                                bool* releaseShmPages);
   // Asks for the fids of up to 64 chunks, and sets a bit for each that the file has. That of a hole
   // has no container.
-  [[nodiscard]] int FetchFidsForChunks(const Inode& inode, uint64_t chunkIndex,
-                                       std::span<Fid> fids, uint64_t* bitmap);
+  [[nodiscard]] int FetchFidsForChunks(const Inode& inode, uint64_t chunkIndex, std::span<Fid> fids,
+                                       uint64_t* bitmap);
   // The fid of a chunk that is to be written, made if there is none.
   [[nodiscard]] int AllocateFid(const Inode& inode, uint64_t chunkIndex, Fid* fid);
 

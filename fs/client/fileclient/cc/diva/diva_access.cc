@@ -61,7 +61,7 @@ bool DivaAccess::MoveToNextDiva(const RpcBinding* diva, int* numTries, bool move
   if (client_.closing) return true;
   KTRACE(Cidcache, Err, "MoveToNextDiva: No valid DIVA entries, sleep 5 seconds");
   UpdateDivaInfo();
-  SleepFor(std::chrono::seconds(5));
+  SleepFor(std::chrono::seconds(5), &client_.closing);
   return true;
 }
 

@@ -122,7 +122,7 @@ int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLi
     if (seconds > 0) {
       KTRACE(Cidcache, Info, "Backoff in function %s at %d numTries %d hardMount %d", policy.name,
              __LINE__, numTries, client_.hardMount.load());
-      SleepFor(std::chrono::seconds(seconds));
+      SleepFor(std::chrono::seconds(seconds), &client_.closing);
     }
     if (policy.triesOnce && !client_.hardMount) return last;
   }

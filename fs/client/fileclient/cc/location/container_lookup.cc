@@ -61,7 +61,7 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* ent
   if (divas_->numDivaBindings() == 0) {
     KTRACE(Cidcache, Err, "GetBinding failed, numDivaBindings_ is 0");
     if (!client_.isKvStoreClient_) {
-      SleepFor(std::chrono::seconds(5));
+      SleepFor(std::chrono::seconds(5), &client_.closeInProgress);
       divas_->rereadDivaInfo();
     }
   } else {

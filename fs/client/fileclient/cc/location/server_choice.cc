@@ -60,10 +60,10 @@ int CidCache::ChooseServer(uint32_t cid, bool isUpdate, bool forceSoftMount, FSe
       entry.Release();
       // Whatever the DIVA says: the next look at the entry shows it.
       (void)ReportNodeFailure(cid, BindingOf(*master, cid), master->id);
-      DivaRandomBackoff(100, 500);
+      DivaRandomBackoff(100, 500, &client_.closeInProgress);
     } else {
       containers_->Remove(std::move(entry));
-      DivaBackoff((numTries - 1) % 15 + 1, hardMount);
+      DivaBackoff((numTries - 1) % 15 + 1, hardMount, &client_.closeInProgress);
     }
     if (client_.closeInProgress || (!hardMount && numTries == kSoftTries)) return ENODEV;
   }
