@@ -462,7 +462,7 @@ TEST_F(DivaAccessTest, DescribesItsDivas) {
 TEST_F(DivaAccessTest, OneThreadAsksForTheList) {
   StandInCluster cluster;
   const auto access = Open(cluster);
-  cluster.diva(0).Inject(DivaProgramId, diva::ClusterInfoProc, Fault::Drop(), kAlways);
+  cluster.diva(0).Inject(DivaProgramId, diva::ClusterInfoProc, Fault::Reject(2), kAlways);
   std::vector<std::thread> callers;
   for (int i = 0; i < 4; ++i) {
     callers.emplace_back([&] { EXPECT_NE(access->getDiskStatus(nullptr, nullptr), 0); });
