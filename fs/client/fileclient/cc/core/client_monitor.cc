@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
 #include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/names/lookupcache.h"
 #include "fs/common/errors.h"
 #include "fs/common/gtrace.h"
 #include "fs/common/trace.h"
@@ -22,6 +23,7 @@ void KivClient::StartMonitorThread() {
 
 // One cycle.
 void KivClient::ClientMonitorThread() {
+  direntCache_->ScanStaleEntries();
   if (securityEnabled_) {
     WatchTicket();
   } else {

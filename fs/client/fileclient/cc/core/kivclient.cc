@@ -13,6 +13,9 @@
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/names/lookupcache.h"
+#include "fs/client/fileclient/cc/names/namecaches.h"
+#include "fs/client/fileclient/cc/names/policycache.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
 #include "fs/client/util/client_debug_program.h"
 #include "fs/common/checksum.h"
@@ -24,16 +27,6 @@
 #include "fs/rpc/rpc_call.h"
 
 namespace kivo::fs {
-
-// Without a folder of their own so far.
-class FidCache {};
-class LookupCache {};
-class VolumeCache {};
-class PathCache {};
-class PolicyNameToIdCache {};
-class PolicyIdToNameCache {};
-class CompositeIdToPolicyIdCache {};
-class PolicyIdToCompositeIdCache {};
 
 namespace {
 
@@ -157,6 +150,8 @@ int KivClient::Init(const OpenOptions& options) {
     dontCache_ = options.dontCache;
   }
   disableDirentCache_ = options.dontCache || (options.params && options.params->disableDirentCache);
+  if (dontCache_) fidCache_->Disable();
+  if (disableDirentCache_) direntCache_->Disable();
 
   uint32_t rootCid = options.rootCid;
   int err;

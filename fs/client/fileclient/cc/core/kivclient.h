@@ -13,6 +13,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -32,13 +33,15 @@ namespace kivo::fs {
 class AttrMsg;
 class IpAddr;
 class ListInterfaceInfo;
+class PathWalk;
+class ReaddirEnt;
 class RpcBinding;
 class RpcEventQueue;
 class Server;
 class SetattrMsg;
-class WriteFileRequest;
 class SetattrRequest;
 class SetattrResponse;
+class WriteFileRequest;
 enum IPType : int;
 enum VolLinkAttributeType : int;
 struct ClientRpcEvent;
@@ -303,6 +306,9 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // also from the owner; without `flush` buffered writes may reach the file later.
   [[nodiscard]] int SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm = true,
                             KivClntFileAttr* retAttr = nullptr, bool flush = true);
+  // Asks the server, and remembers nothing.
+  [[nodiscard]] int DoGetAttr(const Fid& fid, KivClntFileAttr* attr,
+                              const GetAttrOptions& options = {});
   // The bare request, with the caller's credentials.
   [[nodiscard]] int DoSetAttr(SetattrRequest* request, SetattrResponse* response);
 
@@ -434,6 +440,23 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   time_t ticketLastRefreshTime_ = 0;  // of the ticket in use
   // RPC modules that are just taking a new ticket over. Theirs, too: they may outlive the client.
   const std::shared_ptr<std::atomic<int>> ticketPushes_;
+
+  // ---- Names
+
+  [[nodiscard]] int DoPathWalk(PathWalk* walk, const LookupOptions& options);
+  [[nodiscard]] int FollowPath(std::string_view path, const LookupOptions& options, uint32_t uid,
+                               KivClntFileAttr* attr, std::optional<PathWalk>* walk);
+  [[nodiscard]] int OpenFound(const KivClntFileAttr& attr, bool failIfNotRegular, std::string name,
+                              InodeRef* file);
+  [[nodiscard]] int MakeDirectory(const Fid& parent, const std::string& name,
+                                  const MkdirOptions& options, KivClntFileAttr* made);
+  [[nodiscard]] int FindDirectory(std::string_view path, Fid* directory, std::string* trailpath,
+                                  const Fid* start);
+  [[nodiscard]] int MakeMissing(std::string_view missing, MkdirOptions options, Fid* directory,
+                                std::string* trailpath);
+  [[nodiscard]] int RemoveTree(const Fid& parent, const std::string& name, bool goOn);
+  bool DescribeEntry(const ReaddirEnt& entry, const ReaddirOptions& options, KivClntFileAttr* attr);
+  bool SkipOwnerAccessCheck(int mask) const;
 
   // ---- Requests that nobody waits for
 

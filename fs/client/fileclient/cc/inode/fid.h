@@ -19,6 +19,9 @@ struct Fid {
   Fid(const FidMsg& message);  // NOLINT: both are the same thing
   void Put(FidMsg* message) const;
 
+  // The root directory of the volume whose first container that is.
+  static Fid VolumeRoot(uint32_t cid) { return {cid, 16, 2}; }
+
   std::string Text() const;  // "2049.16.2"
 
   bool operator==(const Fid&) const = default;

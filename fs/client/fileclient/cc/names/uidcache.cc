@@ -1,28 +1,76 @@
 #include "fs/client/fileclient/cc/names/uidcache.h"
 
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/host_users.h"
+#include "fs/common/trace.h"
 
 namespace kivo::fs {
 
-void UidCache::getGroups(uint32_t uid, std::vector<uint32_t>* groups,
-                         std::string* encryptedImpersonationMsg, std::string* userName) {
-  currentUserInfo user;
-  if (client_.resolveUserAtDIVA()) {
-    if (client_.cidCache_->GetUserInfoFromDIVA(uid, &user) != 0) return;
-  } else {
-    HostUser found;
-    if (FindHostUser(uid, &found) != 0) return;
-    user.groups = GroupsOf(found);
-    user.userName = found.name;
+struct UidCache::User : currentUserInfo {
+  bool isKnown = true;  // else the cluster has no such user, which is remembered as well
+  uint64_t fetched = NowMillis();
+};
+
+UidCache::UserPtr UidCache::Find(uint32_t uid, bool needsMsg) {
+  const uint64_t lifetime = ClientSettings().uidCacheTimeoutSeconds * 1000;
+  if (lifetime != 0) {
+    std::lock_guard lock(mutex_);
+    const auto found = users_.find(uid);
+    if (found != users_.end()) {
+      const User& user = *found->second;
+      const bool isEnough = !needsMsg || !user.isKnown || !user.encryptedImpersonationMsg.empty();
+      if (isEnough && NowMillis() - user.fetched < lifetime) return found->second;
+    }
   }
-  groups->insert(groups->end(), user.groups.begin(), user.groups.end());
-  if (encryptedImpersonationMsg) *encryptedImpersonationMsg = user.encryptedImpersonationMsg;
-  if (userName) *userName = user.userName;
+  UserPtr user = Fetch(uid);
+  if (user && lifetime != 0) {
+    std::lock_guard lock(mutex_);
+    users_[uid] = user;
+  }
+  return user;
 }
 
-void UidCache::getEncryptedImpersonationMsg(uint32_t, std::string*) {}
-void UidCache::resetCache() {}
+// Null when it can't be said whether there is such a user.
+UidCache::UserPtr UidCache::Fetch(uint32_t uid) {
+  const auto user = std::make_shared<User>();
+  if (client_.resolveUserAtDIVA()) {
+    const int err = client_.cidCache_->GetUserInfoFromDIVA(uid, user.get());
+    if (err == 0) return user;
+    KTRACE(UidCache, Err, "user resolution request to DIVA failed with err:%d", err);
+    user->isKnown = false;
+    return err == EINVAL ? user : nullptr;
+  }
+  HostUser found;
+  if (int err = FindHostUser(uid, &found)) {
+    KTRACE(UidCache, Warn, "GetUid failed, could not get userinfo for uid%u, error %d", uid, err);
+    return nullptr;
+  }
+  user->groups = GroupsOf(found);
+  user->userName = found.name;
+  return user;
+}
+
+void UidCache::getGroups(uint32_t uid, std::vector<uint32_t>* groups,
+                         std::string* encryptedImpersonationMsg, std::string* userName) {
+  const UserPtr user = Find(uid, /*needsMsg=*/false);
+  if (!user || !user->isKnown) return;
+  groups->insert(groups->end(), user->groups.begin(), user->groups.end());
+  if (encryptedImpersonationMsg) *encryptedImpersonationMsg = user->encryptedImpersonationMsg;
+  if (userName) *userName = user->userName;
+}
+
+void UidCache::getEncryptedImpersonationMsg(uint32_t uid, std::string* encryptedImpersonationMsg) {
+  if (ClientSettings().uidCacheTimeoutSeconds == 0) return;
+  const UserPtr user = Find(uid, /*needsMsg=*/true);
+  if (user && user->isKnown) *encryptedImpersonationMsg = user->encryptedImpersonationMsg;
+}
+
+void UidCache::resetCache() {
+  std::lock_guard lock(mutex_);
+  users_.clear();
+}
 
 }  // namespace kivo::fs

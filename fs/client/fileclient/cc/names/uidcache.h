@@ -1,8 +1,11 @@
-// The groups of users, and what else requests made for them must carry.
+// The groups of users, and what else requests made for them must carry. Any thread may use it.
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <mutex>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace kivo::fs {
@@ -17,12 +20,20 @@ class UidCache {
   // and his name where they are wanted and known. Nothing for an unknown user.
   void getGroups(uint32_t uid, std::vector<uint32_t>* groups,
                  std::string* encryptedImpersonationMsg = nullptr, std::string* userName = nullptr);
-  // Only from memory.
+  // Asks again as long as there is no leave. Nothing while the cache is off.
   void getEncryptedImpersonationMsg(uint32_t uid, std::string* encryptedImpersonationMsg);
   void resetCache();
 
  private:
+  struct User;
+  using UserPtr = std::shared_ptr<const User>;
+
+  UserPtr Find(uint32_t uid, bool needsMsg);
+  UserPtr Fetch(uint32_t uid);
+
   KivClient& client_;
+  std::mutex mutex_;  // guards the users, who never change
+  std::unordered_map<uint32_t, UserPtr> users_;
 };
 
 }  // namespace kivo::fs

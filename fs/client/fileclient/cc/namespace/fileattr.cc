@@ -5,6 +5,8 @@
 
 namespace kivo::fs {
 
+bool KivClntFileAttr::IsLink() const { return fileType == FTSymlink || fileType == FTVolLink; }
+
 bool KivClntFileAttr::IsTable() const {
   return fileType == FTKvstore && (filesubType == FSTKvTable || filesubType == FSTKvIndexTable);
 }

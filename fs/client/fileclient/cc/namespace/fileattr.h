@@ -69,6 +69,7 @@ struct KivClntFileAttr {
     volAttr = std::make_shared<KivClntVolAttr>(std::move(volume), type, link);
   }
 
+  bool IsLink() const;  // a symbolic one, or one to a volume
   bool IsTable() const;
   bool IsStripelet() const;
 };

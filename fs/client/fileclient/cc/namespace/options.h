@@ -1,8 +1,8 @@
 // How the namespace operations of KivClient (core/kivclient.h) are to be done.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
-#include <string_view>
 
 #include "fs/client/fileclient/cc/inode/fid.h"
 
@@ -44,9 +44,10 @@ enum BitMask : int32_t {
 };
 
 struct GetAttrOptions {
-  const char* username = nullptr;  // who asks; null: the calling thread's user
-  bool forceSoftMount = false;     // gives up soon, also on a hard mount
-  bool skipCacheRead = false;      // asks the server in any case
+  const char* username = nullptr;  // as above
+  const CredentialsMsg* userCreds = nullptr;
+  bool forceSoftMount = false;  // gives up soon, also on a hard mount
+  bool skipCacheRead = false;   // asks the server in any case
 };
 
 // What a new directory is to be like. Unless `mask` has the bit for it, the server chooses.
@@ -60,13 +61,13 @@ struct MkdirOptions {
 };
 
 struct ReaddirOptions {
-  std::string_view path = {};   // the directory's: those of its entries are then remembered
   uint64_t cookie = 0;          // goes on after the entry with this `offset`
   uint32_t numEntries = 0;      // in one request; 0: 16384
   uint32_t bufsize = 0;         // one request, for so many bytes; 0: the whole directory
   bool showVols = false;        // volume links come with their volAttr
   bool showHidden = false;      // entries that the server hides otherwise, too
-  bool needsChildAttrs = true;  // else an entry has a name and an offset only
+  bool needsChildAttrs = true;  // else an entry has little but its name, fid and type
+  bool cacheFids = false;       // remembers the entries, which will be looked up next
 };
 
 struct ReaddirLiteOptions {
@@ -77,5 +78,11 @@ struct ReaddirLiteOptions {
   bool dirOnlyAttrs = false;  // attributes of directories only
   bool lite = false;          // as few attributes as the server thinks right
 };
+
+// ---- Switches that the daemon interfaces set for the process. Off to begin with.
+
+extern std::atomic<bool> g_isNfs4Client;  // an NFS server asks
+// Files removed while somebody uses them gather in a directory of their volume.
+extern std::atomic<bool> usePhantomFilesDir;
 
 }  // namespace kivo::fs

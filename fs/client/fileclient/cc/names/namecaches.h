@@ -1,0 +1,161 @@
+// What the client remembers of paths, files and volumes so as not to ask for it again.
+//
+// Each cache keeps what was used lately: an entry that is not asked for during `idle` is forgotten,
+// and so is the one least recently used when there are too many. Any thread may use them.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <iterator>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/client/fileclient/cc/names/indexed_list.h"
+#include "fs/client/fileclient/cc/names/lookupcache.h"
+
+namespace kivo::fs {
+
+template <class Key, class View, class Value>
+class LruTtlCache {
+ public:
+  LruTtlCache(size_t limit, uint64_t idleSecs) : limit_(limit), idleMillis_(idleSecs * 1000) {}
+
+ protected:
+  // Copies the value. False when there is none, or when `usable` finds it is of no more use.
+  template <class Usable>
+  bool Get(const View& key, Value* value, const Usable& usable) {
+    std::lock_guard lock(mutex_);
+    const auto entry = FindFresh(key);
+    if (entry == entries_.end()) return false;
+    if (!usable(entry->value.value)) {
+      entries_.Erase(entry);
+      return false;
+    }
+    entry->value.lastTouched = NowMillis();
+    entries_.PutLast(entry);
+    *value = entry->value.value;
+    return true;
+  }
+  bool Get(const View& key, Value* value) {
+    return Get(key, value, [](const Value&) { return true; });
+  }
+
+  void Put(const View& key, Value value) {
+    std::lock_guard lock(mutex_);
+    entries_.PutLast(key)->value = {std::move(value), NowMillis()};
+    if (entries_.size() > limit_) entries_.Erase(entries_.begin());
+  }
+
+  bool Remove(const View& key) {
+    std::lock_guard lock(mutex_);
+    const auto entry = FindFresh(key);
+    if (entry == entries_.end()) return false;
+    entries_.Erase(entry);
+    return true;
+  }
+
+  // Removes those for which `matches` is true of key and value.
+  template <class Matches>
+  void RemoveIf(const Matches& matches) {
+    std::lock_guard lock(mutex_);
+    for (auto entry = entries_.begin(); entry != entries_.end();) {
+      entry = matches(entry->key, entry->value.value) ? entries_.Erase(entry) : std::next(entry);
+    }
+  }
+
+ private:
+  struct Touched {
+    Value value;
+    uint64_t lastTouched;
+  };
+  using Entries = IndexedList<Key, View, Touched>;
+
+  typename Entries::Iterator FindFresh(const View& key) {
+    const auto entry = entries_.Find(key);
+    if (entry == entries_.end() || NowMillis() - entry->value.lastTouched < idleMillis_) {
+      return entry;
+    }
+    entries_.Erase(entry);
+    return entries_.end();
+  }
+
+  const size_t limit_;
+  const uint64_t idleMillis_;
+  std::mutex mutex_;  // guards the entries
+  Entries entries_;   // the least recently used first
+};
+
+struct FidOfPath {
+  Fid fid;
+  uint32_t uid = 0;                 // for whom the path was followed,
+  LookupCache::Moment learnt = {};  // and when
+};
+
+// The file to which an absolute path leads, all its links followed, for a user. Nothing else may
+// be put in.
+//
+// Paths name directories on their way that the cache does not know, so it can't tell which of them
+// a removal concerns: each one outdates them all. The LookupCache then still has the names.
+class FidCache : LruTtlCache<std::string, std::string_view, FidOfPath> {
+ public:
+  FidCache() : LruTtlCache(16410, 3) {}
+
+  // `removals` is what the LookupCache says now. However often a path is used, it is looked up
+  // again when the names on it would be: others may have moved the file.
+  bool GetFidFromCache(std::string_view path, uint32_t uid, uint64_t removals, Fid* fid) {
+    FidOfPath known;
+    const bool found = Get(path, &known, [&](const FidOfPath& entry) {
+      return entry.uid == uid && entry.learnt.removals == removals &&
+             NowMillis() - entry.learnt.millis < LookupCache::kLifetimeMillis;
+    });
+    if (found) *fid = known.fid;
+    return found;
+  }
+  void CreateFidCacheEntry(std::string_view path, const FidOfPath& entry) {
+    if (enabled_) Put(path, entry);
+  }
+  bool DeleteFidCacheEntry(std::string_view path) { return Remove(path); }
+  // Forgets all that begin with one of the paths, and returns the files.
+  std::vector<Fid> PurgeFidCacheEntries(std::span<const std::string> paths);
+
+  // From now on nothing is remembered.
+  void Disable() { enabled_ = false; }
+
+ private:
+  std::atomic<bool> enabled_ = true;
+};
+
+struct MountedVolume {
+  Fid mountPoint;  // the directory where it is mounted
+  std::string name;
+  bool isClusterRoot = false;
+};
+
+// Volumes, by id.
+class VolumeCache : LruTtlCache<uint32_t, uint32_t, MountedVolume> {
+ public:
+  VolumeCache() : LruTtlCache(16410, 600) {}
+
+  bool GetVolumeFromCache(uint32_t volId, MountedVolume* volume) { return Get(volId, volume); }
+  void CreateVolumeCacheEntry(uint32_t volId, MountedVolume volume) {
+    Put(volId, std::move(volume));
+  }
+  bool DeleteVolCacheEntry(uint32_t volId) { return Remove(volId); }
+};
+
+// The path last known for a file.
+class PathCache : LruTtlCache<Fid, Fid, std::string> {
+ public:
+  PathCache() : LruTtlCache(32778, 900) {}
+
+  bool GetPathFromCache(const Fid& fid, std::string* path) { return Get(fid, path); }
+  void CreatePathCacheEntry(const Fid& fid, std::string path) { Put(fid, std::move(path)); }
+  bool DeletePathCacheEntry(const Fid& fid) { return Remove(fid); }
+};
+
+}  // namespace kivo::fs

@@ -1,0 +1,153 @@
+// New files, devices and links.
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/namespace/entries.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace.h"
+
+namespace kivo::fs {
+namespace {
+
+// The times of a new file tell it from others: by them a request that is sent again, because the
+// answer was lost, knows what it made before.
+void Stamp(SetattrMsg* sattr) {
+  uint32_t sec, husec;
+  GetTime(&sec, &husec);
+  for (FileTimeMsg* time : {sattr->mutable_mtime(), sattr->mutable_atime()}) {
+    time->set_sec(sec);
+    time->set_husec(husec);
+  }
+}
+
+bool IsOwn(const AttrMsg& attr, const SetattrMsg& sattr) {
+  const auto same = [](const FileTimeMsg& a, const FileTimeMsg& b) {
+    return a.sec() == b.sec() && a.husec() == b.husec();
+  };
+  return attr.size() == 0 && same(attr.mtime(), sattr.mtime()) && same(attr.atime(), sattr.atime());
+}
+
+}  // namespace
+
+int KivClient::Create(const Fid& parent, const std::string& name, const KivClntFileAttr& wanted,
+                      InodeRef* file, uint64_t* nameSizeInBytes) {
+  file->Reset();
+  if (wanted.keytype != 0) return EINVAL;  // tables are made otherwise
+  CreateRequest request;
+  CreateResponse response;
+  request.set_needrespattrs(true);
+  if (nameSizeInBytes) request.set_needcontainersize(true);
+  SetattrMsg* sattr = request.mutable_sattr();
+  sattr->set_mode(wanted.mode);
+  if (wanted.mask & ChunkSizeBit) sattr->set_chunksize(wanted.chunkSize);
+  Stamp(sattr);
+  int err = MakeEntry(*this, {CreateProc, "CreateProc", parent, true}, name, &request, &response);
+
+  const AttrMsg& attr = response.postchildattr();
+  const Fid child = response.child();
+  if (err == EEXIST && IsOwn(attr, *sattr)) err = 0;
+  if (err == 0 || err == EEXIST) {
+    if (attr.type() == FTDirectory) {
+      err = EISDIR;
+    } else if (!response.has_postchildattr() || child.cid == 0) {
+      if (err == 0) err = EIO;
+    } else {
+      *file = itab_->CreateOrUpdate(child, attr, InodeTab::Update::kTouch);
+      if ((*file)->name().empty()) (*file)->SetName(parent, name);
+    }
+  }
+  if (nameSizeInBytes && response.has_containernumblocks()) {
+    *nameSizeInBytes = response.containernumblocks() * BlockSize;
+  }
+  if (err != 0 && err != EEXIST) {
+    KTRACE(Client, Err, "Create failed for file %s, error %s(%d) fid %s", name.c_str(),
+           STRERROR(err), err, parent.Text().c_str());
+  }
+  return err;
+}
+
+int KivClient::CreateDevice(const Fid& parent, const std::string& name,
+                            const KivClntFileAttr& wanted, KivClntFileAttr* made) {
+  if (wanted.keytype != 0 || !FileSubType_IsValid(wanted.filesubType)) return EINVAL;
+  CreateDevRequest request;
+  CreateDevResponse response;
+  request.set_needrespattrs(true);
+  request.set_subtype(wanted.filesubType);
+  request.set_majornumber(wanted.major);
+  request.set_minornumber(wanted.minor);
+  request.mutable_sattr()->set_mode(wanted.mode);
+  Stamp(request.mutable_sattr());
+  int err =
+      MakeEntry(*this, {CreateDevProc, "CreateDevProc", parent, true}, name, &request, &response);
+  if (err == EEXIST && IsOwn(response.postchildattr(), request.sattr())) err = 0;
+  if (err != 0) {
+    KTRACE(Client, Err, "CreateDevice failed for file %s, error %s(%d) fid %s", name.c_str(),
+           STRERROR(err), err, parent.Text().c_str());
+    return err;
+  }
+  if (made) {
+    GetAttrFromMsg(response.postchildattr(), made);
+    made->fid = response.child();
+  }
+  return 0;
+}
+
+int KivClient::createSymlink(const Fid& parent, const std::string& target, const std::string& name,
+                             Fid* child, KivClntFileAttr* attr) {
+  SymlinkRequest request;
+  SymlinkResponse response;
+  request.set_needrespattrs(attr != nullptr);
+  request.set_symname(target);
+  request.mutable_sattr()->set_mode(0777);
+  const int err =
+      MakeEntry(*this, {SymlinkProc, "SymlinkProc", parent, true}, name, &request, &response);
+  if (err != 0) return err;
+  if (child) *child = response.child();
+  if (attr) {
+    GetAttrFromMsg(response.postchildattr(), attr);
+    attr->fid = response.child();
+  }
+  return 0;
+}
+
+int KivClient::Readlink(const Fid& link, std::string* target) {
+  ReadlinkRequest request;
+  ReadlinkResponse response;
+  link.Put(request.mutable_node());
+  request.set_needrespattrs(true);
+  if (int err = CallFileServer(*this, {ReadlinkProc, "ReadlinkProc", link}, &request, &response)) {
+    KTRACE(Client, Err, "Readlink failed, error %s(%d), Fid %s", STRERROR(err), err,
+           link.Text().c_str());
+    return err;
+  }
+  *target = response.symname();
+  if (response.attr().atimeupdateneeded()) {
+    if (int err = DoUpdateAtime(link)) {
+      KTRACE(Client, Err, "Update Atime for fid %s Failed with err %d", link.Text().c_str(), err);
+    }
+  }
+  return 0;
+}
+
+int KivClient::Link(const Fid& file, const Fid& parent, const std::string& name,
+                    KivClntFileAttr* attr) {
+  HardLinkRequest request;
+  HardLinkResponse response;
+  file.Put(request.mutable_sourcefid());
+  parent.Put(request.mutable_targetdirfid());
+  request.set_linkname(name);
+  request.set_needrespattrs(true);
+  const FsCall call{HardLinkProc, "HardlinkProc", parent, true};
+  const int err = CallFileServer(*this, call, &request, &response, [&] {
+    return DescribeFsCall(call) + " name " + name + " srcFid " + file.Text();
+  });
+  if (err != 0) return err;
+  RefreshOrForget(*itab_, parent, response.has_posttargetdirattr(), response.posttargetdirattr());
+  RefreshOrForget(*itab_, file, response.has_postsourceattr(), response.postsourceattr());
+  if (attr && response.has_postsourceattr()) {
+    GetAttrFromMsg(response.postsourceattr(), attr);
+    attr->fid = file;
+  }
+  return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,39 @@
+// Reads a directory part by part, for all who list one.
+#pragma once
+
+#include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace kivo::fs {
+
+class KivClient;
+
+class DirectoryListing {
+ public:
+  static constexpr uint32_t kMaxEntries = 16384;
+  static constexpr uint32_t kMinBytes = 65536;
+  static constexpr uint32_t kMaxBytes = 1048576;
+
+  DirectoryListing(KivClient& client, const Fid& directory) : client_(client), fid_(directory) {
+    request.set_dircount(kMaxEntries);
+    request.set_bytecount(kMinBytes);
+  }
+
+  const Fid& directory() const { return fid_; }
+
+  // What to ask for; the cookie moves on by itself.
+  ReaddirRequest request;
+
+  // Asks for the next part. EIO for one that brings the listing no further.
+  [[nodiscard]] int Next();
+  const ReaddirResponse& part() const { return response_; }
+
+ private:
+  KivClient& client_;
+  const Fid fid_;
+  ReaddirResponse response_;
+};
+
+inline bool IsDotOrDotDot(const std::string& name) { return name == "." || name == ".."; }
+
+}  // namespace kivo::fs

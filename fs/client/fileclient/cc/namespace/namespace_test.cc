@@ -1,0 +1,420 @@
+// The namespace operations on a stand-in cluster, with another client who changes things behind
+// this one's back.
+
+#include <gtest/gtest.h>
+
+#include "fs/client/fileclient/cc/core/fake_clock.h"
+#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/common/errors.h"
+#include "fs/proto/braskcommon.pb.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/bare_user.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::BareUser;
+using standin::Fault;
+using standin::KivoHome;
+using standin::StandInCluster;
+
+const Fid kRoot(2049, 16, 2);
+
+class NamespaceTest : public testing::Test {
+ protected:
+  // How many requests a file server got for the procedure, since the last time of asking.
+  uint64_t Calls(int procedure) {
+    const uint64_t before = seen_[procedure];
+    return (seen_[procedure] = cluster.calls(standin::kFileServers, procedure)) - before;
+  }
+  void Fail(int procedure, Fault fault, int times = 1) {
+    cluster.Inject(standin::kFileServers, procedure, std::move(fault), times);
+  }
+
+  // All of these make things that must not exist yet.
+  Fid MakeDirs(std::string_view path) {
+    Fid fid;
+    EXPECT_EQ(client->TraverseAndCreateDirs(path, "", {}, true, &fid), 0) << path;
+    return fid;
+  }
+  Fid MakeFile(const Fid& parent, const std::string& name) {
+    InodeRef file;
+    EXPECT_EQ(client->Create(parent, name, {}, &file), 0) << name;
+    return file ? file->primaryFid_ : Fid();
+  }
+  void MakeLink(const Fid& parent, const std::string& name, const std::string& target) {
+    EXPECT_EQ(client->createSymlink(parent, target, name), 0) << name;
+  }
+
+  // The fid at the end of a path, or the error in its place as {0, error, 0}.
+  Fid Find(std::string_view path, const LookupOptions& options = {}) {
+    Fid fid;
+    const int err = client->LookupFid(path, &fid, nullptr, nullptr, options);
+    return err == 0 ? fid : Fid(0, err, 0);
+  }
+  static Fid Error(int err) { return {0, static_cast<uint32_t>(err), 0}; }
+
+  StandInCluster cluster{{.servers = 2, .replicas = 2, .others = {"faraway"}}};
+  KivoHome home{{&cluster}};
+  const std::shared_ptr<KivClient> client = OpenTestClient();
+  BareUser other{&cluster};
+
+ private:
+  std::map<int, uint64_t> seen_;
+};
+
+TEST_F(NamespaceTest, PathsLeadThroughDirectoriesLinksAndVolumes) {
+  const Fid c = MakeDirs("/a/b/c");
+  const Fid a = Find("/a"), b = Find("/a/b");
+  const Fid file = MakeFile(c, "file");
+  cluster.AddVolume("vol", "/a/vol");
+  const Fid inVolume = MakeDirs("/a/vol/x/y");
+  EXPECT_NE(inVolume.cid, c.cid);
+  MakeLink(c, "up", "../../b");
+  MakeLink(c, "far-up", "../../../../b");
+  MakeLink(c, "out", "../../../../../b");
+  MakeLink(b, "absolute", "/a/vol/x");
+  MakeLink(Find("/a/vol/x"), "home", "../../b");
+  MakeLink(b, "here", "/kivo/standin/a/b/");
+  MakeLink(b, "root", "/kivo/standin");
+  MakeLink(b, "elsewhere", "/kivo/standin2/x");
+  MakeLink(b, "uri", "kivofs://standin/x");
+  MakeLink(b, "loop", "loop");
+  MakeLink(b, "dangling", "nothing");
+
+  struct Case {
+    const char* path;
+    Fid end;
+    const char* trail = "";
+  };
+  const Case cases[] = {
+      {"/", kRoot},
+      {"", kRoot},
+      {"a//b/", b},
+      {"/a/./b/../b/c", c},
+      {"/../a", a},
+      {"/a/b/c/file", file},
+      {"/a/b/c/missing", Error(ENOENT)},
+      {"/a/b/c/file/x", Error(ENOTDIR)},
+      {"/a/vol/x/y", inVolume},
+      {"/a/vol/../b", b},
+      {"/a/b/c/up/c/file", file},
+      {"/a/b/c/out", Error(EINVAL)},
+      {"/a/b/absolute/y", inVolume},
+      {"/a/b/absolute/home/c", c},
+      {"/a/b/here/c/up/here/c", c},
+      {"/a/b/root/a/b", b},
+      {"/a/b/elsewhere/y", Error(kErrPathInOtherCluster), "/kivo/standin2/x/y"},
+      {"/a/b/uri", Error(kErrPathInOtherCluster), "kivofs://standin/x"},
+      {"/a/b/loop", Error(ELOOP)},
+      {"/a/b/dangling", Error(ENOENT)},
+  };
+  // With caches cold, warm, and unused.
+  const auto cold = OpenTestClient();
+  for (const auto& [asker, skipCache] :
+       {std::pair(cold, false), std::pair(cold, false), std::pair(client, true)}) {
+    for (const Case& expected : cases) {
+      Fid fid;
+      std::string trail;
+      KivClntFileAttr attr;
+      const int err =
+          asker->LookupFid(expected.path, &fid, &attr, &trail, {.skipCache = skipCache});
+      EXPECT_EQ(err == 0 ? fid : Error(err), expected.end) << expected.path;
+      EXPECT_EQ(trail, expected.trail) << expected.path;
+      if (err != 0) continue;
+      EXPECT_EQ(attr.fid, fid) << expected.path;
+      EXPECT_TRUE(attr.valid) << expected.path;
+    }
+  }
+}
+
+TEST_F(NamespaceTest, KnownPathsNeedNoRequest) {
+  const Fid c = MakeDirs("/a/b/c");
+  const Fid file = MakeFile(c, "file");
+  MakeLink(kRoot, "link", "a/b");
+  Calls(PathWalkPlusProc);
+  EXPECT_EQ(Find("/a/b/c/file"), file);
+  EXPECT_EQ(Calls(PathWalkPlusProc), 0u);
+  EXPECT_EQ(Find("/link/c/file"), file);
+  EXPECT_EQ(Calls(PathWalkPlusProc), 1u);
+  EXPECT_EQ(Find("/link/c/file"), file);
+  EXPECT_EQ(Calls(PathWalkPlusProc), 0u);
+  EXPECT_EQ(Find("/a/b/c/file", {.skipCache = true}), file);
+  EXPECT_EQ(Calls(PathWalkPlusProc), 1u);
+
+  // What this client changes counts at once, by whatever path it is known.
+  EXPECT_EQ(client->Unlink(c, "file"), 0);
+  EXPECT_EQ(Find("/a/b/c/file"), Error(ENOENT));
+  EXPECT_EQ(Find("/link/c/file"), Error(ENOENT));
+  const Fid again = MakeFile(c, "file");
+  EXPECT_EQ(Find("/a/b/c/file"), again);
+  EXPECT_EQ(client->Rename(Find("/a"), kRoot, "b", "moved"), 0);
+  EXPECT_EQ(Find("/a/b/c/file"), Error(ENOENT));
+  EXPECT_EQ(Find("/moved/c/file"), again);
+}
+
+TEST_F(NamespaceTest, ChangesOfOthersAreSeenInTime) {
+  FakeClock clock;
+  const Fid a = MakeDirs("/a");
+  const Fid old = MakeFile(a, "file");
+  EXPECT_EQ(Find("/a/file"), old);
+
+  // Without being asked for the attributes the client can't tell.
+  ASSERT_EQ(other.Unlink({a.cid, a.cinum, a.uniq}, "file"), 0);
+  EXPECT_EQ(Find("/a/file"), old);
+  KivClntFileAttr attr;
+  Fid fid;
+  EXPECT_EQ(client->LookupFid("/a/file", &fid, &attr), ENOENT);
+
+  // A path that is asked for all the time is looked up again, too.
+  const Fid first = MakeFile(a, "log");
+  ASSERT_EQ(other.Rename({a.cid, a.cinum, a.uniq}, "log", {a.cid, a.cinum, a.uniq}, "log.1"), 0);
+  const standin::Fid second = other.Create({a.cid, a.cinum, a.uniq}, "log");
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_EQ(Find("/a/log"), first) << i;
+    clock.Advance(std::chrono::seconds(1));
+  }
+  clock.Advance(std::chrono::seconds(1));
+  EXPECT_EQ(Find("/a/log"), Fid(second.cid, second.cinum, second.uniq));
+}
+
+TEST_F(NamespaceTest, NewEntriesAreToldFromOldOnes) {
+  InodeRef file, same;
+  KivClntFileAttr wanted;
+  wanted.mode = 0640;
+  wanted.mask = ChunkSizeBit;
+  wanted.chunkSize = 1 << 20;
+  uint64_t nameSize = 1;
+  ASSERT_EQ(client->Create(kRoot, "file", wanted, &file, &nameSize), 0);
+  EXPECT_EQ(file->fattr().mode, 0640);
+  EXPECT_EQ(file->fattr().chunkSize, 1u << 20);
+  EXPECT_EQ(nameSize, 0u);
+  EXPECT_EQ(client->Create(kRoot, "file", wanted, &same), EEXIST);
+  EXPECT_EQ(same.get(), file.get());
+
+  // The server made it, but the answer was lost.
+  Fail(CreateProc, Fault::Drop());
+  EXPECT_EQ(client->Create(kRoot, "again", wanted, &file), 0);
+  EXPECT_EQ(Calls(CreateProc), 4u);
+
+  Fid directory, found;
+  EXPECT_EQ(client->Mkdir(kRoot, "dir", {}, &directory), 0);
+  EXPECT_EQ(client->Mkdir(kRoot, "dir", {}, &found), EEXIST);
+  EXPECT_EQ(found, directory);
+  EXPECT_EQ(client->Create(kRoot, "dir", wanted, &file), EISDIR);
+  EXPECT_FALSE(file);
+  EXPECT_EQ(client->Mkdir(kRoot, "file", {}, &found), EEXIST);
+
+  // A link to a directory is as good as one.
+  MakeLink(kRoot, "to-dir", "dir");
+  MakeLink(kRoot, "to-file", "file");
+  EXPECT_EQ(client->Mkdir(kRoot, "to-dir", {}, &found), 0);
+  EXPECT_EQ(found, directory);
+  EXPECT_EQ(client->Mkdir(kRoot, "to-file", {}, &found), EEXIST);
+
+  KivClntFileAttr device, attr;
+  device.filesubType = FSTDevChar;
+  device.major = 7;
+  EXPECT_EQ(client->CreateDevice(kRoot, "device", device, &attr), 0);
+  EXPECT_EQ(attr.fileType, FTDevice);
+  EXPECT_EQ(attr.major, 7u);
+  EXPECT_EQ(client->Link(same->primaryFid_, directory, "name", &attr), 0);
+  EXPECT_EQ(attr.nlink, 2);
+  EXPECT_EQ(Find("/dir/name"), same->primaryFid_);
+}
+
+TEST_F(NamespaceTest, DirectoriesOnTheWayAreMade) {
+  Fid fid;
+  EXPECT_EQ(client->TraverseAndCreateDirs("/a/b", "c", {}, false, &fid), ENOENT);
+  EXPECT_EQ(client->TraverseAndCreateDirs("/a/b", "c", {.mode = 0500}, true, &fid), 0);
+  EXPECT_EQ(Find("/a/b/c"), fid);
+  KivClntFileAttr attr;
+  EXPECT_EQ(client->GetAttr(fid, &attr), 0);
+  EXPECT_EQ(attr.mode, 0500);
+  EXPECT_EQ(client->GetAttr(Find("/a/b"), &attr), 0);
+  EXPECT_EQ(attr.mode, 0700);
+  EXPECT_EQ(client->TraverseAndCreateDirs("/a/x/../y", "", {}, true, &fid), 0);
+  EXPECT_EQ(Find("/a/y"), fid);
+  EXPECT_NE(Find("/a/x"), Error(ENOENT));
+
+  MakeFile(kRoot, "file");
+  EXPECT_EQ(client->TraverseAndCreateDirs("/file", "", {}, true, &fid), EEXIST);
+  EXPECT_EQ(client->TraverseAndCreateDirs("/", "file", {}, true, &fid), EEXIST);
+  EXPECT_EQ(client->TraverseAndCreateDirs("/file/x", "", {}, true, &fid), ENOTDIR);
+  EXPECT_EQ(client->TraverseAndCreateDirs(std::string(4096, 'x'), "", {}, true, &fid), EINVAL);
+
+  // The parent that the cache knows was replaced by another directory.
+  const Fid b = Find("/a/b"), a = Find("/a");
+  ASSERT_EQ(other.Rmdir({b.cid, b.cinum, b.uniq}, "c"), 0);
+  ASSERT_EQ(other.Rmdir({a.cid, a.cinum, a.uniq}, "b"), 0);
+  const standin::Fid newB = other.Mkdir({a.cid, a.cinum, a.uniq}, "b");
+  EXPECT_EQ(client->TraverseAndCreateDirs("/a/b", "d", {}, true, &fid), 0);
+  EXPECT_EQ(client->GetAttr(fid, &attr), 0);
+  EXPECT_EQ(attr.parentFid.uniq, newB.uniq);
+}
+
+TEST_F(NamespaceTest, RecursiveRemovalStaysInItsTree) {
+  const Fid outside = MakeDirs("/outside/deep");
+  MakeFile(outside, "kept");
+  cluster.AddVolume("vol", "/vol");
+  MakeFile(Find("/vol"), "kept");
+  for (const bool batched : {false, true}) {
+    const auto remove = [&](const Fid& parent, const std::string& name) {
+      return batched ? client->RmdirsBatched(parent, name) : client->Rmdirs(parent, name);
+    };
+    const Fid tree = MakeDirs("/tree/a/b/c");
+    const Fid top = Find("/tree");
+    MakeFile(tree, "file");
+    MakeLink(tree, "link", "/outside");
+    cluster.AddVolume(batched ? "vol1" : "vol2", "/tree/a/mounted");
+    const Fid mounted = Find("/tree/a/mounted");
+    MakeFile(mounted, "kept");
+    MakeLink(kRoot, "link", "/outside");
+
+    EXPECT_EQ(remove(kRoot, "link"), ENOTDIR);
+    EXPECT_EQ(remove(top, ""), 0);
+    EXPECT_EQ(Find("/tree"), top);
+    EXPECT_EQ(Find("/tree/a"), Error(ENOENT));
+    EXPECT_EQ(remove(kRoot, "tree"), 0);
+    EXPECT_EQ(Find("/tree"), Error(ENOENT));
+    EXPECT_NE(Find("kept", {.start = &mounted}), Error(ENOENT));
+    EXPECT_NE(Find("/outside/deep/kept"), Error(ENOENT));
+    EXPECT_EQ(client->Unlink(kRoot, "link"), 0);
+
+    // What can't be removed is told.
+    MakeFile(MakeDirs("/tree/x"), "file");
+    Fail(UnlinkProc, Fault::Status(EACCES));
+    EXPECT_EQ(remove(Find("/tree"), ""), EACCES);
+    EXPECT_NE(Find("/tree/x/file"), Error(ENOENT));
+    EXPECT_EQ(remove(kRoot, "tree"), 0);
+  }
+}
+
+TEST_F(NamespaceTest, RenamedAndHiddenFilesKeepTheirUsers) {
+  client->isFuseClient_ = true;
+  const Fid a = MakeDirs("/a"), b = MakeDirs("/b");
+  InodeRef file;
+  ASSERT_EQ(client->Create(a, "file", {}, &file), 0);
+  EXPECT_EQ(client->Rename(a, b, "file", "new"), 0);
+  EXPECT_EQ(file->name(), "new");
+  EXPECT_EQ(client->Rename(a, b, "file", "new"), ENOENT);
+
+  // Removed while it is open: gone with its last user.
+  for (const bool usePhantoms : {false, true}) {
+    usePhantomFilesDir = usePhantoms;
+    ASSERT_EQ(client->Create(b, std::string(250, 'n'), {}, &file), 0);
+    const std::string name = file->name();
+    InodeRef marked = client->itab_->MarkDelete(file->primaryFid_, b, name);
+    Fid hiddenIn;
+    EXPECT_EQ(client->MakeHidden(b, file->primaryFid_, name, &hiddenIn), 0);
+    EXPECT_EQ(hiddenIn == b, !usePhantoms);
+    EXPECT_EQ(Find(name, {.start = &b}), Error(ENOENT));
+    EXPECT_EQ(Find(file->name(), {.start = &hiddenIn}), file->primaryFid_);
+
+    // A newer file of that name stays.
+    const Fid newer = MakeFile(b, name);
+    const std::string hidden = file->name();
+    file.Reset();
+    EXPECT_NE(Find(hidden, {.start = &hiddenIn}), Error(ENOENT));
+    marked.Reset();
+    EXPECT_EQ(Find(hidden, {.start = &hiddenIn}), Error(ENOENT));
+    EXPECT_EQ(Find(name, {.start = &b}), newer);
+    EXPECT_EQ(client->Unlink(b, name), 0);
+  }
+}
+
+TEST_F(NamespaceTest, AttributesChangeAsAsked) {
+  InodeRef file;
+  ASSERT_EQ(client->Create(kRoot, "file", {}, &file), 0);
+  const Fid fid = file->primaryFid_;
+  KivClntFileAttr change, now;
+  change.mask = ModeBit | MtimeBit | ServerMtimeBit | TruncateBit;
+  change.mode = 0600;
+  change.mtime = 1'234'567'890'123;
+  change.fileSize = 100;
+  EXPECT_EQ(client->SetAttr(fid, change, true, &now), 0);
+  EXPECT_EQ(now.mode, 0600);
+  EXPECT_EQ(now.mtime, change.mtime);
+  EXPECT_EQ(now.fileSize, 100u);
+  EXPECT_EQ(file->fileSize(), 100u);
+
+  // A size that could not be changed is still the old one.
+  change.mask = TruncateBit;
+  change.fileSize = 5;
+  Fail(SetattrSUProc, Fault::Status(EACCES));
+  EXPECT_EQ(client->SetAttr(fid, change), EACCES);
+  EXPECT_EQ(file->fileSize(), 100u);
+  change.mask = UserBit;
+  change.uid = -1;
+  EXPECT_EQ(client->SetAttr(fid, change), EINVAL);
+
+  // What is known of a file in use does for 2 seconds.
+  Calls(GetattrProc);
+  EXPECT_EQ(client->GetAttr(fid, &now), 0);
+  EXPECT_EQ(Calls(GetattrProc), 0u);
+  EXPECT_EQ(client->GetAttr(fid, &now, {.skipCacheRead = true}), 0);
+  EXPECT_EQ(client->GetAttr({fid.cid, fid.cinum, 0}, &now), 0);
+  EXPECT_EQ(now.fid, fid);
+  uint64_t size;
+  EXPECT_EQ(client->GetFileSize(fid, &size), 0);
+  EXPECT_EQ(size, 100u);
+  EXPECT_EQ(Calls(GetattrProc), 3u);
+}
+
+TEST_F(NamespaceTest, ListingsGoOnWhereTheyEnded) {
+  const Fid directory = MakeDirs("/dir");
+  for (int i = 0; i < 10; ++i) MakeFile(directory, "file" + std::to_string(i));
+  cluster.AddVolume("vol", "/dir/vol");
+  std::vector<KivClntFileAttr> all, some;
+  ASSERT_EQ(client->Readdir(directory, &all, {.numEntries = 4, .showVols = true}), 0);
+  ASSERT_EQ(all.size(), 11u);
+  EXPECT_EQ(all[3].name, "file3");
+  EXPECT_EQ(all[3].fid, Find("/dir/file3"));
+  EXPECT_EQ(all[10].volAttr->volName, "vol");
+  EXPECT_EQ(all[10].fid, Find("/dir/vol"));
+
+  bool eod = true;
+  ASSERT_EQ(client->ReaddirLite(directory, &some, {.count = 4}, &eod), 0);
+  EXPECT_FALSE(eod);
+  ASSERT_EQ(some.size(), 4u);
+  ASSERT_EQ(client->ReaddirLite(directory, &some, {.cookie = some[3].offset}, &eod), 0);
+  EXPECT_TRUE(eod);
+  ASSERT_EQ(some.size(), 11u);
+  for (int i = 0; i < 11; ++i) EXPECT_EQ(some[i].name, all[i].name);
+
+  // A server that never comes to the end.
+  Fail(ReaddirProc, Fault::Alter<ReaddirResponse>([](ReaddirResponse& reply, auto&) {
+         reply.clear_ent();
+         reply.set_eod(false);
+       }));
+  EXPECT_EQ(client->ReaddirLite(directory, &some), EIO);
+}
+
+TEST_F(NamespaceTest, WrongAnswersEndAWalk) {
+  MakeDirs("/a/b");
+  const auto alter = [&](auto change) {
+    Fail(PathWalkPlusProc, Fault::Alter<PathWalkPlusResponse>(
+                               [=](PathWalkPlusResponse& reply, auto&) { change(reply); }));
+    return Find("/a/b", {.skipCache = true});
+  };
+  EXPECT_EQ(alter([](auto& reply) { reply.clear_presult(); }), Error(EIO));
+  EXPECT_EQ(alter([](auto& reply) { *reply.add_presult() = reply.presult(0); }), Error(EIO));
+  EXPECT_EQ(alter([](auto& reply) { reply.set_pstatus(WalkAbortedOnError); }), Error(EINVAL));
+}
+
+TEST_F(NamespaceTest, AVolumeThatMovedIsFoundAgain) {
+  cluster.AddVolume("vol", "/vol");
+  const Fid old = Find("/vol");
+  client->cidCache_->AddVolumeEntry("vol", 2049);  // as if it had been there before
+  client->DeletePathFromCache("/vol");
+  MakeFile(old, "file");
+  EXPECT_NE(Find("/vol/file"), Error(ENOENT));
+}
+
+}  // namespace
+}  // namespace kivo::fs

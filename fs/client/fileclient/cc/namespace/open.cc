@@ -1,0 +1,95 @@
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+const char* KindOf(FileType type) {
+  switch (type) {
+    case FTDirectory:
+      return "directory";
+    case FTSymlink:
+      return "symbolic link";
+    case FTVolLink:
+      return "volume link";
+    case FTKvstore:
+      return "kvstore file";
+    default:
+      return "unknown";
+  }
+}
+
+}  // namespace
+
+// What the opens have in common once they know the file. `name` is for log lines.
+int KivClient::OpenFound(const KivClntFileAttr& attr, bool failIfNotRegular, std::string name,
+                         InodeRef* file) {
+  if (failIfNotRegular && attr.fileType != FTRegular && attr.fileType != FTSymlink) {
+    KTRACE(Client, Err, "Open failed for file %s, attempt to open a %s", name.c_str(),
+           KindOf(attr.fileType));
+    return EINVAL;
+  }
+  *file = itab_->CreateOrUpdate(attr.fid, attr);
+  if ((*file)->name().empty()) (*file)->SetName(attr.parentFid, std::move(name));
+  return 0;
+}
+
+int KivClient::Open(std::string_view path, InodeRef* file, bool failIfNotRegular,
+                    std::string* trailpath, const Fid* start) {
+  file->Reset();
+  Fid fid;
+  KivClntFileAttr attr;
+  std::string name(path);
+  if (int err = LookupFid(path, &fid, &attr, trailpath, {.start = start})) {
+    if (err == kErrPathInOtherCluster || err == kErrTierOverwrite || err == 10019) {
+      KTRACE(Client, Debug, "Open failed for file %s, LookupFid error %s(%d)", name.c_str(),
+             STRERROR(err), err);
+    } else {
+      KTRACE(Client, Err, "Open failed for file %s, LookupFid error %s(%d)", name.c_str(),
+             STRERROR(err), err);
+    }
+    return err;
+  }
+  return OpenFound(attr, failIfNotRegular, std::move(name), file);
+}
+
+int KivClient::Open(const Fid& fid, InodeRef* file, bool failIfNotRegular) {
+  file->Reset();
+  KivClntFileAttr attr;
+  if (int err = GetAttr(fid, &attr, {.skipCacheRead = true})) {
+    KTRACE(Client, Debug, "GetAttr failed error %s(%d) when trying to open file %s", STRERROR(err),
+           err, fid.Text().c_str());
+    return err;
+  }
+  return OpenFound(attr, failIfNotRegular, fid.Text(), file);
+}
+
+int KivClient::OpenFid(const Fid& parent, std::string_view name, std::span<const IpAddr> ips,
+                       std::span<const uint16_t> ports, InodeRef* file) {
+  file->Reset();
+  AddIpsToCache(parent.cid, ips, ports, "OpenFid");
+  Fid fid;
+  KivClntFileAttr attr;
+  const LookupOptions options{.start = &parent, .resolveLast = false};
+  if (int err = LookupFid(name, &fid, &attr, nullptr, options)) return err;
+  if (attr.fileType == FTSymlink) return EINVAL;
+  return OpenFound(attr, /*failIfNotRegular=*/true, std::string(name), file);
+}
+
+int KivClient::OpenFidWithParams(const Fid& fid, std::span<const IpAddr> ips,
+                                 std::span<const uint16_t> ports, uint64_t chunkSize,
+                                 uint64_t fileSize, InodeRef* file) {
+  AddIpsToCache(fid.cid, ips, ports, "OpenFidWithParams");
+  KivClntFileAttr attr;
+  attr.fid = fid;
+  attr.fileType = FTRegular;
+  attr.chunkSize = chunkSize;
+  attr.fileSize = fileSize;
+  *file = itab_->CreateOrUpdate(fid, attr, InodeTab::Update::kIfNew);
+  return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,96 @@
+#include "fs/client/fileclient/cc/core/fscall.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+void PutChanges(const KivClntFileAttr& attr, SetattrMsg* change) {
+  const auto isSet = [&](BitMask bit) { return (attr.mask & bit) != 0; };
+  if (isSet(ModeBit)) change->set_mode(attr.mode);
+  if (isSet(UserBit)) change->set_uid(attr.uid);
+  if (isSet(GroupBit)) change->set_gid(attr.gid);
+  if (isSet(TruncateBit)) change->set_size64(attr.fileSize);
+  if (isSet(MtimeBit)) PutTime(attr.mtime, change->mutable_mtime());
+  if (isSet(AtimeBit)) PutTime(attr.atime, change->mutable_atime());
+  if (isSet(TruncateBit) || (isSet(ServerMtimeBit) && !isSet(MtimeBit))) {
+    change->set_setservermtime(true);
+  }
+  if (isSet(TruncateBit) || isSet(ServerCtimeBit)) change->set_setserverctime(true);
+  if (isSet(WireSecureBit)) change->set_wiresecurityenabled(attr.wireSecurityEnabled);
+  if (isSet(DiskFlushBit)) change->set_diskflushenabled(attr.diskFlushEnabled);
+  if (isSet(CompressBit)) change->set_cancompress(attr.canCompress);
+  if (isSet(ChunkSizeBit)) change->set_chunksize(attr.chunkSize);
+  if (isSet(CompressorTypeBit)) change->set_compressortype(attr.compressorType);
+  if (isSet(AuditBit)) change->set_audit(attr.audit);
+  if (isSet(CompositePolicyIdBit)) change->set_compositepolicyid(attr.compositePolicyId);
+}
+
+}  // namespace
+
+// The daemon has checked by then who may do that.
+bool KivClient::SkipOwnerAccessCheck(int mask) const {
+  constexpr int kChecked =
+      UserBit | GroupBit | MtimeBit | AtimeBit | ModeBit | TruncateBit | ServerCtimeBit;
+  return isFuseClient_ && (mask & kChecked) != 0;
+}
+
+int KivClient::SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm,
+                       KivClntFileAttr* retAttr, bool flush) {
+  const int mask = attr.mask;
+  if (mask == 0) return retAttr ? GetAttr(fid, retAttr) : 0;
+  if (((mask & UserBit) && attr.uid == -1) || ((mask & GroupBit) && attr.gid == -1) ||
+      ((mask & ModeBit) && attr.mode == -1)) {
+    return EINVAL;
+  }
+
+  SetattrRequest request;
+  SetattrResponse response;
+  fid.Put(request.mutable_node());
+  PutChanges(attr, request.mutable_sattr());
+  request.set_needrespattrs(true);
+  if (SkipOwnerAccessCheck(mask)) {
+    request.set_checkpermsforowner(false);
+  } else if (mask & TruncateBit) {
+    request.set_checkpermsforowner(perm);
+  }
+
+  // The writers hear of it when their bytes can't be sent.
+  const InodeRef resized = mask & TruncateBit ? itab_->Lookup(fid) : InodeRef();
+  const uint64_t oldSize = resized ? resized->fileSize() : 0;
+  if (resized) {
+    itab_->FlushBuffersOnTruncate(fid, attr.fileSize);
+  } else if (flush) {
+    (void)itab_->FlushBuffers(fid);
+  }
+  if (int err = DoSetAttr(&request, &response)) {
+    if (resized && resized->fileSize() == attr.fileSize) resized->SetTruncatedSize(oldSize);
+    KTRACE(Client, Err, "Setattr failed, error %s(%d), Fid %s", STRERROR(err), err,
+           fid.Text().c_str());
+    return err;
+  }
+  if (mask & TruncateBit) fidmap_->ClearAllEntriesForFid(fid);
+  // Pages cached by readers count no more: those past the new end, or all, if it is now up to
+  // others who may read them.
+  if (mask & (TruncateBit | ModeBit | UserBit | GroupBit)) {
+    itab_->IncrementVersion(fid, mask & TruncateBit ? attr.fileSize : 0);
+  }
+  if (!response.has_attr()) return retAttr ? GetAttr(fid, retAttr, {.skipCacheRead = true}) : 0;
+  itab_->Refresh(fid, response.attr());
+  if (retAttr) {
+    GetAttrFromMsg(response.attr(), retAttr);
+    retAttr->fid = fid;
+  }
+  return 0;
+}
+
+int KivClient::DoSetAttr(SetattrRequest* request, SetattrResponse* response) {
+  return CallFileServer(*this, {SetattrSUProc, "SetattrSUProc", request->node(), true}, request,
+                        response);
+}
+
+}  // namespace kivo::fs
