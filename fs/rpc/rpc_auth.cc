@@ -139,10 +139,8 @@ void RpcPeer::SetSessionKey(std::string key) {
 }
 
 std::array<const std::string*, 2> RpcPeer::FrameKeys() const {
-  static const std::string none;
   const std::string* current = &sessionKey_;
-  if (sessionKey_.empty())
-    current = ticketAndKeyToUse_ ? &ticketAndKeyToUse_->userkey().key() : &none;
+  if (sessionKey_.empty() && ticketAndKeyToUse_) current = &ticketAndKeyToUse_->userkey().key();
   return {current, nextSessionKey_.empty() ? &prevSessionKey_ : &nextSessionKey_};
 }
 

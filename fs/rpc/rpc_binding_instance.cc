@@ -70,7 +70,8 @@ void RpcBindingInstance::PostToAll(std::function<void(RpcBindingInstance*)> step
 RpcBindingInstance::RpcBindingInstance(RpcServer* server)
     : server_(*server),
       queue_(GlobalDispatch::GetRPCQid(server->moduleIdx_)),
-      received_(std::make_unique<RpcHeader>()) {
+      received_(std::make_unique<RpcHeader>()),
+      sent_(std::make_unique<RpcHeader>()) {
   timeval now;
   gettimeofday(&now, nullptr);
   lastEpoch_ = now.tv_sec * 100 + now.tv_usec;  // other ones than this process had before
@@ -156,46 +157,31 @@ void RpcBindingInstance::RunToSend() {
   while (RpcPeer* peer = peers.pop_front()) peer->Transmit();
 }
 
-RpcHeader& RpcBindingInstance::HeaderFor(const RpcPeer& peer) {
-  // Which addresses a peer is told: those outside when it asks for them and there are any.
-  const LocalAddresses& mine = server_.addresses_;
+std::string RpcBindingInstance::WhoIAm(const RpcPeer& peer) const {
+  // The addresses outside when the peer asks for them and there are any.
+  const std::vector<IpAddr>& outside = server_.addresses_.GetExternalIPAddresses();
   const uint32_t flags = peer.flags();
-  const bool external = flags & 2 && !mine.GetExternalIPAddresses().empty();
-  const bool local = mine.GetExternalIPAddresses().empty() || !flags || flags & 1;
-  std::unique_ptr<RpcHeader>& header = headers_[external * 2 + local];
-  if (!header) {
+  const bool external = flags & 2 && !outside.empty();
+  const bool local = outside.empty() || !flags || flags & 1;
+  if (!external && !local) return {};
+  RpcHeader header;
+  auto add = [&](std::span<const IpAddr> ips) {
     constexpr size_t kRoom = 300;  // what a peer accepts leaves no more to addresses
-    header = std::make_unique<RpcHeader>();
-    header->set_version(1);
-    auto add = [&](std::span<const IpAddr> ips) {
-      for (const IpAddr& ip : ips) {
-        if (header->ByteSizeLong() > kRoom) break;
-        if (ip.has_ipv4()) {
-          header->add_ipaddr(ip.ipv4());
-        } else {
-          header->add_ipv6addr(&ip._ipv6, sizeof ip._ipv6);
-        }
+    for (const IpAddr& ip : ips) {
+      if (header.ByteSizeLong() > kRoom) break;
+      if (ip.has_ipv4()) {
+        header.add_ipaddr(ip.ipv4());
+      } else {
+        header.add_ipv6addr(&ip._ipv6, sizeof ip._ipv6);
       }
-    };
-    if (external) add(mine.GetExternalIPAddresses());
-    if (local) add(mine.GetLocalIpAddresses());
-    if (external || local) {
-      header->set_myid(server_.hostId_);
-      header->set_rdmaport(0);
     }
-  }
-  if (local) {
-    header->set_port(peer.listenPort_);
-  } else if (external) {
-    header->set_port(peer.extListenPort_);
-  }
-  header->clear_donottimeout();
-  header->clear_sessionkey();
-  header->clear_nextsessionkey();
-  header->clear_keynum();
-  header->clear_capabilities();
-  header->clear_hasrdmapayload();
-  return *header;
+  };
+  if (external) add(outside);
+  if (local) add(server_.addresses_.GetLocalIpAddresses());
+  header.set_port(local ? peer.listenPort_ : peer.extListenPort_);
+  header.set_myid(server_.hostId_);
+  header.set_rdmaport(0);
+  return header.SerializePartialAsString();
 }
 
 // ---- Connections
@@ -204,12 +190,10 @@ void RpcBindingInstance::Bury(RpcConnection* conn) {
   auto& from = conn->peer_ ? conn->peer_->connections_ : unbound_;
   auto at = std::find_if(from.begin(), from.end(),
                          [&](const auto& other) { return other.get() == conn; });
-  if (closed_.empty()) {
-    auto clear = [](void* self, int) { static_cast<RpcBindingInstance*>(self)->closed_.clear(); };
-    GlobalDispatch::Execute(clear, this, 0, &closedWA_);
-  }
-  closed_.push_back(std::move(*at));
+  at->release();
   from.erase(at);
+  auto remove = [](void* conn, int) { delete static_cast<RpcConnection*>(conn); };
+  GlobalDispatch::Execute(remove, conn, 0, &conn->closedWA_);
 }
 
 }  // namespace kivo::fs

@@ -102,7 +102,9 @@ class RpcBindingInstance {
   // Headers to work with: a frame's that is being read, and one that tells the peer about this
   // process, ready for what is particular to a frame.
   RpcHeader& receivedHeader() { return *received_; }
-  RpcHeader& HeaderFor(const RpcPeer& peer);
+  RpcHeader& sentHeader() { return *sent_; }
+  // What every header tells the peer about this process, serialized.
+  std::string WhoIAm(const RpcPeer& peer) const;
 
  private:
   static constexpr uint64_t kTickMillis = 100;
@@ -151,14 +153,12 @@ class RpcBindingInstance {
   GlobalDispatchWA callTimerWA_;
 
   std::vector<std::unique_ptr<RpcConnection>> unbound_;  // accepted; the first frame is not here
-  std::vector<std::unique_ptr<RpcConnection>> closed_;
-  GlobalDispatchWA closedWA_;
   List<RpcCallContext, ActiveRpc> activeContexts_;
   uint64_t callsMade_ = 0;
   std::deque<UnusablePeer> unusable_;  // the longest dead first
 
   std::unique_ptr<RpcHeader> received_;
-  std::array<std::unique_ptr<RpcHeader>, 4> headers_;  // by the addresses that they tell
+  std::unique_ptr<RpcHeader> sent_;
   uint32_t lastEpoch_;
   BlockPool blocks_;
 };

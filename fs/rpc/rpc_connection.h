@@ -62,6 +62,7 @@ class RpcConnection final : public SocketHandler {
   const uint16_t srcPort_;  // where the peer connected to, or the port that this side announces
   RpcPeer::ConnectState connectState_ = RpcPeer::Disconnect;
   uint32_t myConnId_ = 0;  // in the frames that this side sends
+  GlobalDispatchWA closedWA_;
 
  private:
   // What the next bytes of the stream are.
@@ -125,6 +126,7 @@ class RpcConnection final : public SocketHandler {
   SendBuffer out_;
   uint64_t sequence_ = 0;  // of the last request sent
   bool sentRequest_ = false;
+  bool full_ = false;  // the socket tells when it takes more
 
   ReceiveBuffer in_;
   size_t needed_ = 0;  // unread bytes that the next frame takes, as far as is known

@@ -325,8 +325,12 @@ void RpcBindingInstance::SetUnusable(RpcPeer* peer) {
   if (!peer->anon_) return;  // somebody has come to know it by name
   for (const IpAddr& ip : peer->addresses_) Forget(peer, ip);
   peer->connectState_ = RpcPeer::Unusable;
-  unusable_.push_back({RpcPeer::Clock::now(), peer});
   RecycleUnusables();
+  if (peer->served_) {
+    unusable_.push_back({RpcPeer::Clock::now(), peer});
+  } else {
+    unusable_.push_front({{}, peer});
+  }
 }
 
 void RpcBindingInstance::RecycleUnusables() {

@@ -19,6 +19,7 @@ RpcPeer::RpcPeer(RpcBindingInstance* module) : RpcBinding(module) {}
 RpcPeer::~RpcPeer() = default;
 
 void RpcPeer::NewCall(RpcWorkArea* wa) {
+  StatsOf(module_.server().iid_).rpc.callsMade++;
   wa->doNotTimeout_ = wa->procedureId & kRpcNeverTimesOut;
   wa->procedureId &= ~kRpcNeverTimesOut;
   if (!wa->doNotTimeout_ && connectState_ != Program) {
@@ -36,7 +37,7 @@ void RpcPeer::ConnectToPeer(RpcWorkArea* wa) {
   if (const uint32_t threshold = inactiveThreshold100Millis_) {
     const auto now = Clock::now();
     const auto rested = now - std::exchange(lastRequest_, now);
-    if (connectState_ == Connected && calls_.empty() &&
+    if (connectState_ == Connected && calls_.empty() && contexts_ == 0 &&
         rested > std::chrono::milliseconds(100) * threshold) {
       CloseAllConnections(ECONNRESET);
     }
@@ -87,7 +88,10 @@ void RpcPeer::Adopt(std::unique_ptr<RpcConnection> conn) {
 }
 
 void RpcPeer::ConnectionStands(RpcConnection* conn) {
-  if (connectState_ <= Connecting) epoch_ = module_.NextEpoch();
+  if (connectState_ <= Connecting) {
+    epoch_ = module_.NextEpoch();
+    whoIAm_ = module_.WhoIAm(*this);
+  }
   conn->myConnId_ = ++nextConnId_;
   if (!secure_ || connectState_ == Connected) {
     conn->connectState_ = Connected;
@@ -115,12 +119,13 @@ void RpcPeer::Transmit() {
 void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
   RPC_LOG("Timing out %s %u.%u state %d binding is: %s", wa->isReply_ ? "reply" : "request",
           wa->programId, wa->procedureId, wa->state_, GetPeerSockAddr().c_str());
-  RpcConnection* half = wa->state_ == RpcWorkArea::Xmitting ? wa->conn : nullptr;
+  // The rest of its frame would come from buffers that its owner takes back.
+  const bool lent = wa->state_ == RpcWorkArea::Xmitting && !wa->options.requestData.empty();
+  RpcConnection* const broken = lent ? wa->conn : nullptr;
   if (calls_.Find(wa->callId) == wa) calls_.Remove(wa);
   for (const auto& conn : connections_) conn->DiscardData(wa);
   module_.Complete(wa, ETIMEDOUT);
-  // Its owner takes the buffers back that the rest of the frame would come from.
-  if (half) half->CloseConnection(ETIMEDOUT);
+  if (broken) broken->CloseConnection(ETIMEDOUT);
 }
 
 void RpcPeer::CloseAllConnections(int err) {

@@ -77,8 +77,8 @@ class RpcPeer final : public RpcBinding,
   ServerKeyType keyType_{};
   std::atomic<bool> anon_ = false;  // a client: known only from its own connections
   mutable uint32_t lowestIp_ = 0;
-  std::string
-      sessionKey_;  // the module's thread, which alone changes it, reads it without the lock
+  // Only the module's thread changes it, and reads it without the lock.
+  std::string sessionKey_;
 
   // ---- On the module's thread only
 
@@ -126,6 +126,7 @@ class RpcPeer final : public RpcBinding,
 
   ConnectState connectState_ = Disconnect;
   uint32_t epoch_ = 0;  // a new one each time the binding connects
+  std::string whoIAm_;  // in all its headers
   uint32_t nextCallId_ = 0;
   uint32_t nextConnId_ = 0;
   List<RpcWorkArea, InRpcQueue> queue_;  // calls that no connection has taken, oldest first
@@ -133,6 +134,7 @@ class RpcPeer final : public RpcBinding,
   std::vector<std::unique_ptr<RpcConnection>> connections_;
   size_t nextXmitPeer_ = 0;  // the connection that took the last calls
   int contexts_ = 0;         // calls of the peer that are being served
+  bool served_ = false;      // programs have seen the binding
 
   // For the admin program (rpc_query.cc): an entry for each connection and each other address.
   void Describe(bool verbose, QueryBindingsResponse* reply) const;

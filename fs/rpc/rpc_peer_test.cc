@@ -60,9 +60,15 @@ TEST_F(RpcToPeer, ReplyInPiecesLateOrNever) {
   peer_.Inject(kProgram, kEcho, Fault::Delay(milliseconds(50)));
   EXPECT_EQ(Ask(), 0);
   // A reply that comes too late disturbs nobody.
-  peer_.Inject(kProgram, kEcho, Fault::Delay(milliseconds(2500)));
+  peer_.Inject(kProgram, kEcho, Fault::Delay(milliseconds(2500)), 2);
+  std::thread patient([this] {
+    AuthenticationReq request, reply;
+    EXPECT_EQ(RpcThr::SendRequest(binding_, kProgram, kEcho | kRpcNeverTimesOut, &request, &reply,
+                                  {.timeoutSeconds = 1}),
+              0);
+  });
   EXPECT_EQ(Ask(1), ETIMEDOUT);
-  std::this_thread::sleep_for(milliseconds(1600));
+  patient.join();
   EXPECT_EQ(Ask(), 0);
   EXPECT_EQ(peer_.connections(), 1);
 }
@@ -118,6 +124,27 @@ TEST_F(RpcToPeer, PeerGoesAndComesBack) {
     EXPECT_EQ(Ask(), ECONNREFUSED);
     peer_.Start();
   }
+}
+
+TEST_F(RpcToPeer, SeveralAddresses) {
+  standin::ScriptedPeer second({.ip = "127.0.0.2", .port = peer_.port(), .others = &peer_});
+  binding_ = BindingTo(peer_.port(), {0x7f000001, 0x7f000002, 0x7f000003});  // nobody at the third
+  while (second.calls(kProgram, kEcho) < 10) ASSERT_EQ(Ask(), 0);
+  EXPECT_GT(peer_.calls(kProgram, kEcho), 0u);
+
+  // While one is left, calls go there. At most one finds out that the other has gone.
+  second.Stop();
+  int failed = 0;
+  for (int i = 0; i < 10; i++) failed += Ask() != 0;
+  EXPECT_LE(failed, 1);
+}
+
+TEST_F(RpcToPeer, ConnectsAnewAfterALongRest) {
+  RpcBinding::inactiveThreshold100Millis_ = 1;
+  ASSERT_EQ(Ask(), 0);
+  std::this_thread::sleep_for(milliseconds(150));
+  EXPECT_EQ(Ask(), 0);
+  EXPECT_EQ(peer_.connections(), 2);
 }
 
 }  // namespace

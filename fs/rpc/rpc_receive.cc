@@ -54,7 +54,7 @@ void RpcConnection::SocketReady(uint32_t events) {
   }
   if (events & (EPOLLRDHUP | EPOLLHUP | EPOLLERR)) ends_ = true;
   if (events & ~EPOLLOUT) Receive();
-  if (!out_.empty()) peer_->Transmit();
+  if (events & EPOLLOUT && std::exchange(full_, false)) peer_->Transmit();
 }
 
 void RpcConnection::Receive() {

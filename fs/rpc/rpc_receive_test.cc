@@ -63,6 +63,25 @@ TEST_F(RpcReceive, RejectedCallsWithData) {
   }
 }
 
+TEST_F(RpcReceive, RepliesWaitForASlowReader) {
+  constexpr int kCalls = 20;
+  FrameClient client(port_);
+  AuthenticationReq request;
+  request.set_exchangeid(1 << 20);  // bytes of data in the reply
+  for (int i = 0; i < kCalls; i++) {
+    ASSERT_EQ(client.socket().Queue(client.Request(kId, kEcho, request.SerializeAsString())), 0);
+  }
+  ASSERT_EQ(client.socket().Flush(), 0);
+  FrameClient other(port_);
+  EXPECT_EQ(Ask(other), 0);
+  standin::Frame reply;
+  for (int i = 0; i < kCalls; i++) {
+    ASSERT_EQ(client.socket().Receive(&reply), 0);
+    ASSERT_EQ(reply.header.callId, i + 1u);
+    ASSERT_EQ(reply.data.size(), size_t{1} << 20);
+  }
+}
+
 TEST_F(RpcReceive, BadFramesEndTheirConnection) {
   FrameClient good(port_);
   standin::Frame frame = good.Request(kId, kEcho, "\x08\x07");

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
@@ -51,7 +52,7 @@ void RpcConnection::Queue(RpcWorkArea* wa) {
 }
 
 bool RpcConnection::SendBatch() {
-  if (connectState_ == RpcPeer::Connecting) return false;
+  if (connectState_ == RpcPeer::Connecting || full_) return false;
   if (out_.empty()) {
     while (!closed() && out_.added() - out_.sent() < kBatchBytes) {
       RpcWorkArea* wa = queue_.pop_front();
@@ -69,7 +70,8 @@ bool RpcConnection::SendBatch() {
   while (!sending_.empty() && sending_.front()->sentAt_ <= out_.sent()) {
     Sent(sending_.pop_front());
   }
-  if (err && err != EAGAIN) {
+  full_ = err == EAGAIN;
+  if (err && !full_) {
     RPC_LOG("ntrw: Hard error %d, sock %d ", err, socket_.get());
     CloseConnection(err);
   }
@@ -80,8 +82,8 @@ void RpcConnection::Xmit(RpcWorkArea* wa) {
   wa->conn = this;
   if (int err = FormatMsg(wa)) {
     module_.Complete(wa, err);
-    // Without a ticket nothing else can leave here either.
-    if (err == kErrNoTicket || err == EKEYEXPIRED) CloseConnection(err);
+    // Without a valid ticket nothing else can leave here either.
+    if (err == kErrNoTicket || err == EKEYEXPIRED || err == ETIME) CloseConnection(err);
     return;
   }
   wa->state_ = RpcWorkArea::Xmitting;
@@ -106,7 +108,9 @@ void RpcConnection::Sent(RpcWorkArea* wa) {
 
 int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   const bool secure = peer_->secure();
-  RpcHeader& header = module_.HeaderFor(*peer_);
+  RpcHeader& header = module_.sentHeader();
+  header.Clear();
+  header.set_version(1);
   header.set_request(!wa->isReply_);
   header.set_program_proc(uint32_t{wa->programId} << 16 | wa->procedureId);
   if (wa->isReply_) {
@@ -140,7 +144,8 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
     serialized = {static_cast<const uint8_t*>(data[0].iov_base), data[0].iov_len};
     data = {};
   }
-  const Part headerPart(header.ByteSizeLong(), wa->encryptMsg_);
+  const std::string& whoIAm = peer_->whoIAm_;
+  const Part headerPart(header.ByteSizeLong() + whoIAm.size(), wa->encryptMsg_);
   const Part messagePart(wa->message ? wa->message->ByteSizeLong() : serialized.size(),
                          sealMessage);
   const size_t dataSize = SizeOf(data);
@@ -163,9 +168,12 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   prefix.total = headSize - 4 + dataSize;
 
   uint8_t* const head = out_.Reserve(headSize);
-  uint8_t* place = std::ranges::copy(with.ticket, head + prefixSize).out;
-  int err = headerPart.Put(place, with.key, &prefix.headerXor,
-                           [&](uint8_t* out) { header.SerializeWithCachedSizesToArray(out); });
+  uint8_t* place = head + prefixSize;
+  place = std::copy(with.ticket.begin(), with.ticket.end(), place);
+  int err = headerPart.Put(place, with.key, &prefix.headerXor, [&](uint8_t* out) {
+    out = header.SerializeWithCachedSizesToArray(out);
+    memcpy(out, whoIAm.data(), whoIAm.size());
+  });
   place += headerPart.wireSize();
   if (!err) {
     err = messagePart.Put(place, with.key, &prefix.messageXor, [&](uint8_t* out) {
