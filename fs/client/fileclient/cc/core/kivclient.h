@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/thread_identity.h"
+#include "fs/client/fileclient/cc/data/read_options.h"
 #include "fs/client/fileclient/cc/inode/fid.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/common/periodic_thread.h"
@@ -390,6 +391,11 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
 
   // ==== File data (data/)
 
+  // Reads a range of a file into the buffers, up to the end of the file as the client knows it.
+  // What is still buffered of it is not seen: see Inode::CheckIfReadOverlapsWrite. Returns how many
+  // bytes there were, or a negative error; `eof` tells that the file ended before the buffers did.
+  [[nodiscard]] int ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
+                            bool* eof, const ReadOptions& options = {});
   // Sends the bytes of a write buffer, for a place in the file. They lie in shared memory if
   // `allPagesFromShm`; when `releaseShmPages` is cleared, a server may read them still. An error
   // may be negative.

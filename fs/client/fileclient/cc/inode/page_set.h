@@ -28,6 +28,7 @@ class PageSet {
   }
   ~PageSet() { Trim(0); }
 
+  bool isShared() const { return fromShmem_; }
   int size() const { return static_cast<int>(pages_.size()); }
   std::byte* operator[](int i) const { return static_cast<std::byte*>(pages_[i].iov_base); }
 

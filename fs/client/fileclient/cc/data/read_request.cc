@@ -1,0 +1,323 @@
+// Reads ranges of files from the file servers.
+
+#include "fs/client/fileclient/cc/core/fscall.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/data/chunk_range.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
+#include "fs/client/fileclient/cc/inode/page_set.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/common/checksum.h"
+#include "fs/common/compress.h"
+#include "fs/common/errors.h"
+#include "fs/common/iov.h"
+#include "fs/common/security/security.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr int kMaxDecryptRetries = 3;
+
+// The bytes of one piece, and the request that fetches them. What a server sent is trusted only as
+// far as it fits the piece and its checksums.
+class PieceReader {
+ public:
+  // The vectors are as long as the piece.
+  PieceReader(KivClient& client, Inode& inode, const Fid& fid, uint64_t offset,
+              std::span<const iovec> buffers, const ReadOptions& options)
+      : client_(client),
+        inode_(inode),
+        fid_(fid),
+        options_(options),
+        buffers_(buffers),
+        length_(SizeOf(buffers)),
+        inPage_(offset % BlockSize),
+        encrypt_(client.securityEnabled_ && inode.IsWireSecurityEnabled()) {
+    fid.Put(request_.mutable_fid());
+    request_.set_offset(offset);
+    request_.set_count(length_);
+    request_.set_clientid(ReadaheadClientId);
+    request_.set_checkpermsforowner(true);
+    request_.set_isnorecallforecvolume(true);
+  }
+
+  // ESTALE at once when the fid is no longer that of the chunk.
+  [[nodiscard]] int Read() {
+    if (int err = AddCallersCredentials(client_, request_.mutable_creds())) return err;
+    const FsCall call{.procedure = FileReadMCProc,
+                      .name = "Read",
+                      .fid = fid_,
+                      .forceSoftMount = options_.forceSoftMount};
+    for (int damaged = 0, undecrypted = 0;;) {
+      const auto send = [this](const FsTry& attempt) { return Send(attempt); };
+      if (int err = RunFsCall(client_, call, send, [&] { return Describe(call); })) return err;
+      const Outcome outcome = Place();
+      if (outcome == Outcome::kGood) return 0;
+      const bool again =
+          outcome == Outcome::kDamaged ? ++damaged < 2 : ++undecrypted <= kMaxDecryptRetries;
+      KTRACE(Client, Err, "***Read: File %s, CRC FAILURE pfid %s, %s off %lu len %zu",
+             inode_.name().c_str(), inode_.primaryFid_.Text().c_str(), fid_.Text().c_str(),
+             request_.offset(), length_);
+      if (!again) return EIO;
+      request_.set_retryingoncrcfailure(true);
+    }
+  }
+
+  size_t count() const { return count_; }
+  bool isLocal() const { return isLocal_; }
+  uint64_t volid() const { return response_.volid(); }
+
+ private:
+  enum class Outcome { kGood, kDamaged, kUndecrypted };
+
+  std::string Describe(const FsCall& call) const {
+    return DescribeFsCall(call) + " off " + std::to_string(request_.offset()) + " len " +
+           std::to_string(length_);
+  }
+
+  // ---- Sending
+
+  FsReply Send(const FsTry& attempt) {
+    request_.clear_shmsegid();
+    request_.clear_shmindex();
+    request_.clear_maxcompressortype();
+    if (attempt.procedure == FileReadMCProc) request_.set_maxcompressortype(CompressionType::ZLIB);
+    request_.set_numretries(attempt.numTries);
+    response_.Clear();
+    staged_.clear();
+
+    isLocal_ = attempt.numTries == 0 && !request_.retryingoncrcfailure() && !options_.forceRemote &&
+               configuredLocalIO && attempt.binding->IsPeerOnSameHost() && BorrowPages();
+    request_.set_isremote(!isLocal_);
+    int err;
+    if (isLocal_) {
+      err = RpcThr::SendRequest(attempt.binding, FileServerProgramId,
+                                attempt.procedure | kRpcNeverTimesOut, &request_, &response_,
+                                {.encryptProtobuf = false});
+      if (err != 0) pages_.Abandon();  // the server may write into them still
+    } else {
+      if (encrypt_ && inode_.encryptOnWire_) request_.set_wiresecurityenabled(true);
+      const auto setUp = [](void* self, uint32_t length, bool) {
+        return static_cast<PieceReader*>(self)->BuffersFor(length);
+      };
+      err = RpcThr::SendRequest(
+          attempt.binding, FileServerProgramId, attempt.procedure, &request_, &response_,
+          {.iovSetup = setUp, .iovSetupArg = this, .encryptProtobuf = encrypt_});
+    }
+    const int status = err == 0 ? response_.status() : 0;
+    return {err, status, /*last=*/status == ESTALE || status == kErrTieredVolume};
+  }
+
+  // For the server to write into: a page for each that the piece touches.
+  bool BorrowPages() {
+    const size_t count = (inPage_ + length_ + BlockSize - 1) / BlockSize;
+    pages_ = PageSet(count);
+    if (!pages_.isShared()) return false;
+    request_.set_shmsegid(shmem.GetShmid());
+    for (size_t i = 0; i < count; ++i) request_.add_shmindex(shmem.GetPageIndex(pages_[i]));
+    return true;
+  }
+
+  // For the bytes that follow the reply. Plain ones go where they belong.
+  std::span<const iovec> BuffersFor(uint32_t length) {
+    const auto& blocks = response_.blockinfo();
+    const bool plain = !response_.has_datakey() &&
+                       std::none_of(blocks.begin(), blocks.end(),
+                                    [](const auto& block) { return block.iscompressed(); });
+    if (plain) return buffers_;
+    // No more than the piece and what encryption adds; else the call fails for lack of room.
+    staged_.resize(std::min<size_t>(length, length_ + BlockSize));
+    stagedVec_ = {staged_.data(), staged_.size()};
+    return {&stagedVec_, 1};
+  }
+
+  // ---- Receiving
+
+  // What of the piece a block holds, once it is expanded. Blocks end where pages of the file do.
+  size_t SizeInFile(const ReadResponseBlockInfo& block, size_t done) const {
+    const size_t toPageEnd = BlockSize - (done == 0 ? inPage_ : 0);
+    return block.iscompressed() ? std::min(toPageEnd, response_.count() - done) : block.length();
+  }
+
+  // Whether the blocks make up the bytes that the reply promises, and those fit the piece.
+  bool BlocksFit() const {
+    if (response_.count() > length_) return false;
+    size_t done = 0;
+    for (const ReadResponseBlockInfo& block : response_.blockinfo()) {
+      const size_t toPageEnd = BlockSize - (done == 0 ? inPage_ : 0);
+      const size_t size = SizeInFile(block, done);
+      if (size == 0 || size > toPageEnd || block.length() > BlockSize) return false;
+      done += size;
+      if (done > response_.count()) return false;
+    }
+    return done == response_.count();
+  }
+
+  // Checks what came and puts it into the caller's buffers, unless it is there already.
+  Outcome Place() {
+    if (!BlocksFit()) return Outcome::kDamaged;
+    if (response_.has_datakey() && !Decrypt()) return Outcome::kUndecrypted;
+    IOVHandler target;
+    target.Init(buffers_, length_);
+    std::span<const uint8_t> staged = staged_;
+    size_t done = 0;
+    for (int i = 0; i < response_.blockinfo_size(); ++i) {
+      const ReadResponseBlockInfo& block = response_.blockinfo(i);
+      const size_t inPage = i == 0 ? inPage_ : 0;
+      const size_t size = SizeInFile(block, done);
+      const void* source = nullptr;
+      if (isLocal_) {
+        source = pages_[i] + inPage;
+      } else if (!staged_.empty()) {
+        if (staged.size() < block.length()) return Outcome::kDamaged;
+        source = staged.data();
+        staged = staged.subspan(block.length());
+      }
+      uint32_t crc = 0;
+      if (source) {
+        crc = XorCrc32::Compute(source, block.length(), inPage);
+      } else {
+        target.ForEachPiece(done, size, [&, at = inPage](const void* piece, size_t n) mutable {
+          crc ^= XorCrc32::Compute(piece, n, at);
+          at += n;
+          return true;
+        });
+      }
+      if (crc != block.crc()) return Outcome::kDamaged;
+      if (block.iscompressed()) {
+        if (!Expand(block, source, size, done, &target)) return Outcome::kDamaged;
+      } else if (source) {
+        target.CopyIn(source, size, done);
+      }
+      done += size;
+    }
+    count_ = done;
+    return Outcome::kGood;
+  }
+
+  static bool Expand(const ReadResponseBlockInfo& block, const void* source, size_t size,
+                     size_t done, IOVHandler* target) {
+    const iovec compressed{const_cast<void*>(source), block.length()};
+    const uint32_t type =
+        block.has_compressortype() ? block.compressortype() : uint32_t{CompressionType::LZF};
+    uint8_t page[BlockSize];
+    if (Compressor::Decompress(type, {&compressed, 1}, page, size) != static_cast<int>(size)) {
+      return false;
+    }
+    target->CopyIn(page, size, done);
+    return true;
+  }
+
+  bool Decrypt() {
+    const std::string& key = response_.datakey().key();
+    std::vector<uint8_t> clear(std::max(0, Security::GetDecryptedSize(staged_.size())));
+    int size = 0;
+    if (int err =
+            Security::Decrypt({reinterpret_cast<const uint8_t*>(key.data()), key.size()},
+                              staged_.data(), staged_.size(), clear.data(), clear.size(), &size)) {
+      KTRACE(Client, Debug, "ReadRPC: fid %s off %lu len %zu Decrypt err %d", fid_.Text().c_str(),
+             request_.offset(), length_, err);
+      return false;
+    }
+    clear.resize(size);
+    staged_ = std::move(clear);
+    return true;
+  }
+
+  KivClient& client_;
+  Inode& inode_;
+  const Fid fid_;
+  const ReadOptions& options_;
+  const std::span<const iovec> buffers_;
+  const size_t length_;
+  const size_t inPage_;  // of the first byte in its page of the file
+  const bool encrypt_;
+
+  ReadFileRequest request_;
+  ReadFileResponse response_;
+  bool isLocal_ = false;
+  PageSet pages_;                // that the server wrote into, if it is local
+  std::vector<uint8_t> staged_;  // what came compressed or encrypted
+  iovec stagedVec_;
+  size_t count_ = 0;
+};
+
+void Zero(std::span<const iovec> buffers) {
+  for (const iovec& buffer : buffers) memset(buffer.iov_base, 0, buffer.iov_len);
+}
+
+}  // namespace
+
+int KivClient::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> buffers, bool* eof,
+                       const ReadOptions& options) {
+  *eof = false;
+  if (options.localBytes) *options.localBytes = 0;
+  const uint64_t wanted = SizeOf(buffers);
+  if (wanted == 0) return 0;
+  CheckAndUpdateAtime(inode);
+  CheckIfNewRpcsEnabled();
+
+  uint64_t length = wanted;
+  if (!isFuseClient_) {
+    const uint64_t fileSize = inode.fileSize();
+    length = startOff < fileSize ? std::min(length, fileSize - startOff) : 0;
+  }
+  const uint64_t chunkSize = inode.fattr(&KivClntFileAttr::chunkSize);
+  const bool dataInPrimaryFid = inode.fattr(&KivClntFileAttr::dataInPrimaryFid);
+
+  IOVHandler whole;
+  whole.Init(buffers, wanted);
+  std::vector<iovec> vecs(buffers.size());
+  SecondaryFid* hint = options.hint;
+  uint64_t done = 0;
+  for (bool wasStale = false; done < length;) {
+    const uint64_t at = startOff + done;
+    const ChunkPiece piece = NextPiece(chunkSize, dataInPrimaryFid, at, length - done);
+    int used = 0;
+    if (int err = whole.Map(done, piece.length, vecs, &used)) return -err;
+    const std::span<const iovec> part = std::span(vecs).first(used);
+
+    Fid fid;
+    bool pastEnd = false;
+    if (int err =
+            fidmap_->GetFidForOffset(inode, at, false, &fid, wasStale ? nullptr : hint, &pastEnd)) {
+      KTRACE(Client, Err, "Read: Failed for file %s, fid %s off %lu len %lu, error %d",
+             inode.name().c_str(), inode.primaryFid_.Text().c_str(), at, piece.length, err);
+      return -err;
+    }
+    if (pastEnd) break;
+    if (fid.cid == 0) {
+      Zero(part);
+      done += piece.length;
+      continue;
+    }
+    PieceReader reader(*this, inode, fid, piece.offset, part, options);
+    const int err = reader.Read();
+    if (err == ESTALE && !wasStale) {  // the chunk may have moved to another fid
+      fidmap_->ClearEntryForOffset(inode, at);
+      wasStale = true;
+      continue;
+    }
+    if (err == kErrTieredVolume && reader.volid() != 0) {
+      cidCache_->SetVolIdForCid(fid.cid, reader.volid());
+    }
+    if (err != 0) {
+      KTRACE(Client, Err, "Read failed for file %s, error %s(%d), off %lu len %lu for fid %s",
+             inode.name().c_str(), STRERROR(err), err, piece.offset, piece.length,
+             fid.Text().c_str());
+      return -err;
+    }
+    wasStale = false;
+    if (options.localBytes && reader.isLocal()) *options.localBytes += reader.count();
+    done += reader.count();
+    if (reader.count() < piece.length) break;
+  }
+  *eof = done < wanted;
+  return static_cast<int>(done);
+}
+
+}  // namespace kivo::fs

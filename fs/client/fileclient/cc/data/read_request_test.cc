@@ -1,0 +1,174 @@
+// Reads of files that somebody else wrote to a stand-in cluster.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "fs/client/fileclient/cc/core/fake_clock.h"
+#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/common/errors.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/bare_user.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::Fault;
+using standin::Payload;
+using standin::StandInCluster;
+
+constexpr uint64_t kChunk = 128 << 10;
+
+// Bytes that shrink when compressed, with a hole of whole chunks.
+std::string Pattern(size_t size) {
+  std::minstd_rand random(1);
+  std::string bytes(size, 0);
+  for (size_t i = 0; i < size; i += 16) {
+    if (i / kChunk != 2)
+      bytes.replace(i, 16, std::string(std::min<size_t>(16, size - i), random()));
+  }
+  return bytes;
+}
+
+class ReadTest : public testing::Test {
+ protected:
+  explicit ReadTest(StandInCluster::Options options = {.chunkSize = kChunk}) : cluster(options) {
+    const standin::Fid made = user.Create(user.root(), "file");
+    for (size_t at = 0; at < bytes.size();) {
+      const size_t end = std::min(bytes.size(), at < 65536 ? 65536 : (at / kChunk + 1) * kChunk);
+      if (at / kChunk != 2) Put(made, at, bytes.substr(at, end - at));
+      at = end;
+    }
+    KivClntFileAttr attr;
+    EXPECT_EQ(client->GetAttr(Fid(made.cid, made.cinum, made.uniq), &attr), 0);
+    file = client->itab_->CreateOrUpdate(Fid(made.cid, made.cinum, made.uniq), attr);
+  }
+
+  void Put(const standin::Fid& made, uint64_t at, const std::string& piece) {
+    if (at < 65536) {
+      EXPECT_EQ(user.Write(made, at, piece), 0);
+      return;
+    }
+    AllocateFidRequest request;
+    made.Put(request.mutable_primaryfid());
+    request.set_chunkindex(at / kChunk);
+    const auto reply = user.Ask<AllocateFidResponse>(AllocateFidProc, request);
+    EXPECT_EQ(user.Write(standin::Fid(reply.fid()), at % kChunk, piece), 0);
+  }
+
+  // Reads into buffers cut at random places. Returns what came, or nothing after an error.
+  std::string Read(uint64_t offset, size_t size, const ReadOptions& options = {}) {
+    std::string into(size, 'x');
+    std::vector<iovec> buffers;
+    for (size_t at = 0; at < size;) {
+      const size_t piece = std::min<size_t>(size - at, 1 + random() % 20000);
+      buffers.push_back({into.data() + at, piece});
+      at += piece;
+    }
+    result = client->ReadRPC(*file, offset, buffers, &eof, options);
+    into.resize(std::max(0, result));
+    return into;
+  }
+  void Fail(Fault fault, int times = 1) {
+    cluster.Inject(FileServerProgramId, FileReadMCProc, std::move(fault), times);
+  }
+  template <class Change>
+  static Fault Alter(Change change) {
+    return Fault::Alter<ReadFileResponse>(change);
+  }
+
+  const std::string bytes = Pattern(6 * kChunk + 5000);
+  StandInCluster cluster;
+  standin::KivoHome home{{&cluster}};
+  standin::BareUser user{&cluster};
+  const std::shared_ptr<KivClient> client = OpenTestClient();
+  FakeClock clock;
+  InodeRef file;
+  std::minstd_rand random;
+  int result = 0;
+  bool eof = false;
+};
+
+TEST_F(ReadTest, GivesTheBytesOfAnyRangeByBothWays) {
+  for (const bool local : {true, false}) {
+    configuredLocalIO = local;
+    for (int i = 0; i < 100; ++i) {
+      const uint64_t offset = random() % (bytes.size() + 10000);
+      const size_t size = 1 + random() % (3 * kChunk);
+      uint64_t localBytes = 0;
+      const std::string got = Read(offset, size, {.localBytes = &localBytes});
+      const std::string there = offset < bytes.size() ? bytes.substr(offset, size) : "";
+      ASSERT_TRUE(got == there) << offset << " " << size << " " << result;
+      EXPECT_EQ(eof, there.size() < size);
+      EXPECT_LE(localBytes, local ? got.size() : 0);
+    }
+  }
+  EXPECT_EQ(Read(7, 0), "");
+  EXPECT_FALSE(eof);
+}
+
+TEST_F(ReadTest, MendsWhatCanBeMended) {
+  configuredLocalIO = false;
+  const std::string there = bytes.substr(70000, 20000);
+  const auto damage = [](ReadFileResponse& reply, Payload&) {
+    reply.mutable_blockinfo(1)->set_crc(reply.blockinfo(1).crc() ^ 1);
+  };
+  const struct {
+    const char* what;
+    Fault fault;
+    int times;
+  } kMended[] = {
+      {"damaged", Alter(damage), 1},
+      {"stale", Fault::Status(ESTALE), 1},
+      {"gone", Fault::Drop(), 2},
+      {"busy", Fault::Status(kErrServerRetry), 2},
+      {"too many blocks", Alter([](ReadFileResponse& reply, Payload&) {
+         *reply.add_blockinfo() = reply.blockinfo(0);
+       }),
+       1},
+      {"a block out of bounds", Alter([](ReadFileResponse& reply, Payload&) {
+         reply.mutable_blockinfo(0)->set_length(1 << 30);
+       }),
+       1},
+      {"more than asked for",
+       Alter([](ReadFileResponse& reply, Payload&) { reply.set_count(1 << 30); }), 1},
+  };
+  for (const auto& [what, fault, times] : kMended) {
+    Fail(fault, times);
+    EXPECT_TRUE(Read(70000, 20000) == there) << what << " " << result;
+  }
+  Fail(Alter(damage), 2);
+  Read(70000, 20000);
+  EXPECT_EQ(result, -EIO);
+}
+
+TEST_F(ReadTest, AsksForTheFidOfAStaleChunkAgain) {
+  configuredLocalIO = false;
+  SecondaryFid hint;
+  EXPECT_EQ(Read(70000, 10, {.hint = &hint}).size(), 10);
+  const uint64_t asked = cluster.calls(FileServerProgramId, GetFidMapProc);
+  Fail(Fault::Status(ESTALE));
+  EXPECT_EQ(Read(70000, 10, {.hint = &hint}).size(), 10);
+  EXPECT_EQ(cluster.calls(FileServerProgramId, GetFidMapProc), asked + 1);
+  Fail(Fault::Status(ESTALE), StandInCluster::kAlways);
+  Read(70000, 10, {.hint = &hint});
+  EXPECT_EQ(result, -ESTALE);
+}
+
+TEST_F(ReadTest, AShortReplyEndsTheFile) {
+  configuredLocalIO = false;
+  Fail(Alter([](ReadFileResponse& reply, Payload& data) {
+    reply.set_count(0);
+    reply.clear_blockinfo();
+    data = {};
+  }));
+  EXPECT_EQ(Read(70000, 3 * kChunk), "");
+  EXPECT_TRUE(eof);
+}
+
+}  // namespace
+}  // namespace kivo::fs
