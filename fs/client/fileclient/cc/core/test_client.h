@@ -12,8 +12,10 @@
 #include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
 #include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/diva/unreachable_divas.h"
 #include "fs/common/clustertable.h"
 #include "fs/common/diva_ip_port_info.h"
+#include "fs/common/install_paths.h"
 
 namespace kivo::fs {
 
@@ -21,6 +23,7 @@ namespace kivo::fs {
 struct TestClientOptions : KivClient::OpenOptions {
   explicit TestClientOptions(const char* cluster = nullptr,
                              const KivClientInitParams& settings = {}) {
+    UnreachableDivas::directory = kivo_install_dir().c_str();
     EXPECT_EQ(JavaInit(&settings, numRpcThreads), 0);
     FCClusterConfParser& table = *ccp.load();
     FCClusterConfEntry* entry =

@@ -49,9 +49,6 @@ class DivaAccess {
     const std::atomic<bool>& closing;      // nothing is tried again from then on
     std::atomic<bool>& hardMount;          // also set here: by a DIVA that is not ready yet
     std::function<int(CredentialsMsg*)> addCredentials;
-
-    std::string stateDirectory = UnreachableDivas::kDirectory;
-    uint16_t hoststatsPort = HoststatsService::HOSTSTATS_RPC_PORT;
   };
   DivaAccess(KivClient& client, std::atomic<bool>& hardMount);
   explicit DivaAccess(Client client);
@@ -161,7 +158,6 @@ class DivaAccess {
   RpcBinding* BindingTo(std::span<const IpAddr> ips, uint16_t port) const;
   // Lets other processes know.
   int PersistUnreachableDivas(const DivaIpPortInfo& unreachable);
-  UnreachableDivas StateFile() const { return {client_.stateDirectory, client_.isHostStatsLocal}; }
 
   const Client client_;
   HoststatsService hoststats_;

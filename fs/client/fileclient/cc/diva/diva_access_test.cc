@@ -10,8 +10,10 @@
 
 #include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/fake_clock.h"
+#include "fs/client/fileclient/cc/core/test_client.h"
 #include "fs/client/fileclient/cc/core/thread_identity.h"
 #include "fs/client/fileclient/cc/diva/util_key.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/cluster_options.h"
 #include "fs/common/diva_ip_port_info.h"
 #include "fs/common/errors.h"
@@ -21,6 +23,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/rpc/rpc_binding.h"
+#include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/seal.h"
 #include "testing/temp_home.h"
@@ -45,12 +48,86 @@ IpAddr Ip(uint32_t address) {
   return ip;
 }
 
+// A client opens, and goes on asking, whatever is wrong with one of the DIVAs.
+TEST(Diva, AnyMayFail) {
+  struct Trouble {
+    const char* name;
+    std::function<void(ScriptedPeer&)> happens;
+  };
+  const Trouble kTroubles[] = {
+      {"dead", [](ScriptedPeer& diva) { diva.Stop(); }},
+      {"starting",
+       [](ScriptedPeer& diva) { diva.Inject(DivaProgramId, kAny, Fault::Status(ESRCH), 3); }},
+      {"readonly",
+       [](ScriptedPeer& diva) { diva.Inject(DivaProgramId, kAny, Fault::Status(EROFS), kAlways); }},
+      {"silent",
+       [](ScriptedPeer& diva) {
+         diva.Inject(DivaProgramId, kAny, Fault::Deliver({.silent = true}), kAlways);
+       }},
+  };
+  struct Case {
+    const Trouble& trouble;
+    std::unique_ptr<StandInCluster> cluster;
+    int troubled;
+  };
+  std::vector<Case> cases;
+  std::vector<StandInCluster*> clusters;
+  for (const int divas : {1, 3, 5}) {
+    for (const Trouble& trouble : kTroubles) {
+      for (const int troubled : std::set{0, divas - 1}) {
+        const std::string name =
+            trouble.name + std::to_string(troubled) + "of" + std::to_string(divas);
+        cases.push_back({trouble,
+                         std::make_unique<StandInCluster>(
+                             StandInCluster::Options{.name = name, .divas = divas}),
+                         troubled});
+        clusters.push_back(cases.back().cluster.get());
+      }
+    }
+  }
+  const standin::KivoHome home(clusters);
+  KivClientInitParams settings;
+  settings.shuffleDivaBindings = false;
+  FakeClock clock;
+
+  for (const Case& test : cases) {
+    const std::string& name = test.cluster->options().name;
+    SCOPED_TRACE(name);
+    const TestClientOptions options(name.c_str(), settings);
+    ScriptedPeer& troubled = test.cluster->diva(test.troubled);
+    HoststatsService::hoststatsPort_ = test.cluster->server(0).port();
+    test.trouble.happens(troubled);
+    const bool isSilent = test.trouble.name == std::string("silent");
+    RpcBinding::timeoutSeconds_ = isSilent ? 1 : 20;
+
+    std::shared_ptr<KivClient> client;
+    const bool isAnswered =
+        test.cluster->options().divas > 1 || test.trouble.name == std::string("starting");
+    EXPECT_EQ(KivClient::GetClient(options, &client) == 0, isAnswered);
+    uint64_t capacity;
+    if (isAnswered) {
+      EXPECT_EQ(client->cidCache_->divas().getDiskStatus(&capacity, nullptr), 0);
+    }
+
+    RpcBinding::timeoutSeconds_ = 20;
+    if (!troubled.running()) troubled.Start();
+    troubled.Heal();
+    if (!isAnswered) {
+      ASSERT_EQ(KivClient::GetClient(options, &client), 0);
+    }
+    EXPECT_EQ(client->cidCache_->divas().getDiskStatus(&capacity, nullptr), 0);
+    EXPECT_EQ(client->executeCommand(clustermetrics::VOLUME_CREATE, "name v"), 0);
+    KivClient::PutClient(std::move(client));
+  }
+}
+
 class DivaAccessTest : public ::testing::Test {
  protected:
   DivaAccessTest() {
     EXPECT_EQ(ParseClusterOptions("standin", "secure=false"), 0);
     SetClusterConfParsingDone();
     SetHardMount(false);
+    UnreachableDivas::directory = home_.path().c_str();
     RpcBinding::timeoutSeconds_ = 20;
     EXPECT_GT(RpcThr::Initialize({.isClient = true}, 1), 0);
   }
@@ -65,21 +142,18 @@ class DivaAccessTest : public ::testing::Test {
 
   // A client that knows the first `divas` DIVAs, or all.
   std::unique_ptr<DivaAccess> Open(StandInCluster& cluster, int divas = INT_MAX) {
-    auto access =
-        std::make_unique<DivaAccess>(DivaAccess::Client{.clusterName = cluster.options().name,
-                                                        .isKvStoreClient = isKvStoreClient_,
-                                                        .isHostStatsLocal = isHostStatsLocal_,
-                                                        .isHostStats = isHostStats_,
-                                                        .addressClass = addressClass_,
-                                                        .closing = closing_,
-                                                        .hardMount = hardMount_,
-                                                        .addCredentials =
-                                                            [](CredentialsMsg* creds) {
-                                                              creds->set_uid(1000);
-                                                              return 0;
-                                                            },
-                                                        .stateDirectory = home_.path(),
-                                                        .hoststatsPort = hoststatsPort_});
+    auto access = std::make_unique<DivaAccess>(
+        DivaAccess::Client{.clusterName = cluster.options().name,
+                           .isKvStoreClient = isKvStoreClient_,
+                           .isHostStatsLocal = isHostStatsLocal_,
+                           .isHostStats = isHostStats_,
+                           .addressClass = addressClass_,
+                           .closing = closing_,
+                           .hardMount = hardMount_,
+                           .addCredentials = [](CredentialsMsg* creds) {
+                             creds->set_uid(1000);
+                             return 0;
+                           }});
     DivaIpPortInfo info;
     for (int i = 0; i < std::min(divas, cluster.options().divas); ++i) {
       info.AddDiva(std::vector{Ip(kLoopback)}, cluster.diva(i).port());
@@ -88,7 +162,7 @@ class DivaAccessTest : public ::testing::Test {
     return access;
   }
 
-  std::string StateFile() const { return UnreachableDivas(home_.path(), isHostStatsLocal_).path(); }
+  std::string StateFile() const { return UnreachableDivas(isHostStatsLocal_).path(); }
 
   static std::vector<int> Ports(const DivaAccess& access) {
     GetDivaInfoResponse info;
@@ -106,57 +180,7 @@ class DivaAccessTest : public ::testing::Test {
   std::atomic<int> addressClass_ = 1;
   std::atomic<bool> closing_ = false;
   std::atomic<bool> hardMount_ = false;
-  uint16_t hoststatsPort_ = 0;
 };
-
-TEST_F(DivaAccessTest, AnyDivaMayFail) {
-  struct {
-    const char* name;
-    std::function<void(ScriptedPeer&)> happens;
-    bool isSilence = false;  // which takes time
-  } const kTroubles[] = {
-      {"dead", [](ScriptedPeer& diva) { diva.Stop(); }},
-      {"not ready",
-       [](ScriptedPeer& diva) { diva.Inject(DivaProgramId, kAny, Fault::Status(ESRCH), 3); }},
-      {"read-only",
-       [](ScriptedPeer& diva) { diva.Inject(DivaProgramId, kAny, Fault::Status(EROFS), kAlways); }},
-      {"silent",
-       [](ScriptedPeer& diva) {
-         diva.Inject(DivaProgramId, kAny, Fault::Deliver({.silent = true}), kAlways);
-       },
-       true},
-  };
-  for (const int divas : {1, 3, 5}) {
-    for (const auto& trouble : kTroubles) {
-      for (const int troubled : std::set{0, trouble.isSilence ? 0 : divas - 1}) {
-        SCOPED_TRACE(std::to_string(divas) + " DIVAs, one " + trouble.name);
-        StandInCluster cluster({.divas = divas});
-        const auto access = Open(cluster);
-        trouble.happens(cluster.diva(troubled));
-        if (trouble.isSilence) RpcBinding::timeoutSeconds_ = 1;
-
-        // One request for the master, one for any DIVA.
-        uint64_t capacity = 0;
-        Fid mount;
-        std::string volume;
-        bool isRoot;
-        const bool isAnswered = divas > 1 || trouble.name == std::string("not ready");
-        EXPECT_EQ(access->getDiskStatus(&capacity, nullptr) == 0, isAnswered);
-        if (!trouble.isSilence) {
-          EXPECT_EQ(access->GetVolumeProp(kRootVolume, &mount, &volume, &isRoot) == 0, isAnswered);
-        }
-
-        RpcBinding::timeoutSeconds_ = 20;
-        if (!cluster.diva(troubled).running()) cluster.diva(troubled).Start();
-        cluster.diva(troubled).Heal();
-        EXPECT_EQ(access->getDiskStatus(&capacity, nullptr), 0);
-        EXPECT_EQ(capacity, uint64_t{1} << 40);
-        EXPECT_EQ(access->GetVolumeProp(kRootVolume, &mount, &volume, &isRoot), 0);
-        EXPECT_TRUE(isRoot);
-      }
-    }
-  }
-}
 
 // What each kind of request does about an answer: the result, and the seconds that it waits.
 TEST_F(DivaAccessTest, TriesAgainAsThePolicySays) {
@@ -595,11 +619,12 @@ TEST_F(DivaAccessTest, TellsOfClusterVolumesAndUsers) {
 TEST_F(DivaAccessTest, ServicesOfTheNodesCarryOutCommands) {
   StandInCluster cluster;
   std::vector<std::unique_ptr<ScriptedPeer>> services;
+  uint16_t port = 0;
   diva::ContainerRootLookupResponse reply;
   for (uint32_t i = 0; i < 3; ++i) {
     services.push_back(std::make_unique<ScriptedPeer>(
-        ScriptedPeer::Options{.ip = "127.0.0." + std::to_string(i + 1), .port = hoststatsPort_}));
-    hoststatsPort_ = services[0]->port();
+        ScriptedPeer::Options{.ip = "127.0.0." + std::to_string(i + 1), .port = port}));
+    port = services[0]->port();
     services[i]->on<clustermetrics::ExecuteCommandRequest, clustermetrics::ExecuteCommandResponse>(
         HoststatsProgramId, clustermetrics::ExecuteCommandProc,
         [](auto&, auto&, standin::Call&) { return 0; });
@@ -608,6 +633,7 @@ TEST_F(DivaAccessTest, ServicesOfTheNodesCarryOutCommands) {
     diva->set_port(1);
     diva->add_additionalports(2);
   }
+  HoststatsService::hoststatsPort_ = port;
   const auto access = Open(cluster);
   const auto calls = [&] {
     std::vector<uint64_t> calls;

@@ -113,7 +113,7 @@ bool SameDivas(const DivaIpPortInfo& a, const DivaIpPortInfo& b) {
 
 DivaAccess::DivaAccess(Client client)
     : client_(std::move(client)),
-      hoststats_(client_.clusterName, client_.addCredentials, client_.hoststatsPort),
+      hoststats_(client_.clusterName, client_.addCredentials),
       divaConfFileLastMtime_(getDivaConfFileMtime()),
       divaConfLastCheckedTime_(NowSecs()),
       divaConfLastReReadTime_(divaConfLastCheckedTime_) {}
@@ -125,7 +125,7 @@ RpcBinding* DivaAccess::BindingTo(std::span<const IpAddr> ips, uint16_t port) co
 
 void DivaAccess::InitDivaBindings(const DivaIpPortInfo& info) {
   DivaIpPortInfo unreachable;
-  StateFile().Read(client_.clusterName, &unreachable);
+  UnreachableDivas(client_.isHostStatsLocal).Read(client_.clusterName, &unreachable);
   const auto bindingTo = [this](const DivaIpPortInfo& divas, int i, int port) {
     const std::span ips(divas.divaIpsIdx[i], divas.numIpsPerDiva[i]);
     return BindingTo(ips, divas.divaPort[i] + port);
@@ -298,7 +298,7 @@ int DivaAccess::ProcessDIVAIPs(const diva::ContainerRootLookupResponse& response
 }
 
 int DivaAccess::PersistUnreachableDivas(const DivaIpPortInfo& unreachable) {
-  const UnreachableDivas file = StateFile();
+  const UnreachableDivas file(client_.isHostStatsLocal);
   DivaIpPortInfo before;
   file.Read(client_.clusterName, &before);
   if (SameDivas(before, unreachable)) return 0;

@@ -27,18 +27,14 @@ bool Accepts(RpcBinding* service, const ExecuteCommandRequest& request) {
 
 }  // namespace
 
-HoststatsService::HoststatsService(const std::string& clusterName,
-                                   const std::function<int(CredentialsMsg*)>& addCredentials,
-                                   uint16_t port)
-    : clusterName_(clusterName), addCredentials_(addCredentials), port_(port) {}
-
 void HoststatsService::updateDivaHoststatsInfo(std::span<const ListedDiva> divas) {
   std::vector<RpcBinding*> bindings;
   for (size_t i = 0; i < divas.size(); ++i) {
     // The ports of a DIVA follow one another.
     if (i > 0 && divas[i].divaIndex == divas[i - 1].divaIndex) continue;
     constexpr uint32_t kFlags = 8;
-    bindings.push_back(RpcBinding::GetBindingTo(divas[i].ips, port_, clusterName_, kFlags));
+    bindings.push_back(
+        RpcBinding::GetBindingTo(divas[i].ips, hoststatsPort_, clusterName_, kFlags));
   }
   std::lock_guard lock(hoststatsMtx_);
   divaHoststatsBinding_ = std::move(bindings);
@@ -48,7 +44,7 @@ void HoststatsService::updateDivaHoststatsInfo(std::span<const ListedDiva> divas
 RpcBinding* HoststatsService::OnThisHost() const {
   IpAddr loopback;
   loopback.CopyFrom(0x7f000001);
-  return RpcBinding::GetBindingTo({&loopback, 1}, port_, clusterName_, 0);
+  return RpcBinding::GetBindingTo({&loopback, 1}, hoststatsPort_, clusterName_, 0);
 }
 
 int HoststatsService::executeCommand(clustermetrics::CommandId command, const std::string& args,

@@ -2,6 +2,7 @@
 // carries out what clients ask for: to create a volume, or to write a file of its host.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -23,11 +24,11 @@ enum CommandId : int;
 // The services of one cluster. Any thread may use it; a command waits for the service to accept it.
 class HoststatsService {
  public:
-  static constexpr uint16_t HOSTSTATS_RPC_PORT = 1111;
+  static inline std::atomic<uint16_t> hoststatsPort_ = 1111;  // changed by tests alone
 
   HoststatsService(const std::string& clusterName,
-                   const std::function<int(CredentialsMsg*)>& addCredentials,
-                   uint16_t port = HOSTSTATS_RPC_PORT);
+                   const std::function<int(CredentialsMsg*)>& addCredentials)
+      : clusterName_(clusterName), addCredentials_(addCredentials) {}
 
   // The hosts of these DIVAs are asked from now on.
   void updateDivaHoststatsInfo(std::span<const ListedDiva> divas);
@@ -45,7 +46,6 @@ class HoststatsService {
 
   const std::string& clusterName_;
   const std::function<int(CredentialsMsg*)>& addCredentials_;
-  const uint16_t port_;
 
   std::mutex hoststatsMtx_;  // guards what follows
   std::vector<RpcBinding*> divaHoststatsBinding_;

@@ -68,8 +68,8 @@ unreachableDiva* Assign(unreachableDivaInfo* image) {
 
 }  // namespace
 
-UnreachableDivas::UnreachableDivas(const std::string& directory, bool isHostStatsLocal)
-    : path_(directory + "/unreachableDivas"), isShared_(isHostStatsLocal) {
+UnreachableDivas::UnreachableDivas(bool isHostStatsLocal)
+    : path_(std::string(directory) + "/unreachableDivas"), isShared_(isHostStatsLocal) {
   if (!isShared_) path_ += "." + std::to_string(getuid());
 }
 

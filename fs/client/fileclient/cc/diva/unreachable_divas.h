@@ -2,6 +2,7 @@
 // start later ask them last.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 
@@ -12,11 +13,10 @@ struct DivaIpPortInfo;
 // Any thread may use it. A file that is damaged, or could be another user's trap, counts as none.
 class UnreachableDivas {
  public:
-  static constexpr char kDirectory[] = "/tmp";
-
   // One file for each user. `isHostStatsLocal` names the one of the host, which its host-statistics
   // service writes.
-  UnreachableDivas(const std::string& directory, bool isHostStatsLocal);
+  explicit UnreachableDivas(bool isHostStatsLocal);
+  static inline std::atomic<const char*> directory = "/tmp";  // changed by tests alone
 
   const std::string& path() const { return path_; }
 

@@ -39,35 +39,37 @@ T Get(const std::string& file, size_t offset) {
 
 class UnreachableDivasTest : public ::testing::Test {
  protected:
+  UnreachableDivasTest() { UnreachableDivas::directory = home_.path().c_str(); }
+
+  static UnreachableDivas Divas() { return UnreachableDivas(/*isHostStatsLocal=*/false); }
   std::string Content() const {
     std::string content;
-    EXPECT_EQ(ReadFile(divas_.path(), &content), 0);
+    EXPECT_EQ(ReadFile(Divas().path(), &content), 0);
     return content;
   }
   void SetContent(const std::string& content) const {
-    std::ofstream(divas_.path(), std::ios::binary) << content;
+    std::ofstream(Divas().path(), std::ios::binary) << content;
   }
   int NumDivas(const std::string& cluster) const {
     DivaIpPortInfo info;
-    divas_.Read(cluster, &info);
+    Divas().Read(cluster, &info);
     return info.numDivas;
   }
 
   kivo::testing::TempHome home_;
-  const UnreachableDivas divas_{home_.path(), /*isHostStatsLocal=*/false};
 };
 
 TEST_F(UnreachableDivasTest, KeepsTheLayoutOfTheFile) {
-  EXPECT_EQ(divas_.path(), home_.path() / ("unreachableDivas." + std::to_string(getuid())));
-  EXPECT_EQ(UnreachableDivas("/tmp", true).path(), "/tmp/unreachableDivas");
+  EXPECT_EQ(Divas().path(), home_.path() / ("unreachableDivas." + std::to_string(getuid())));
+  EXPECT_EQ(UnreachableDivas(true).path(), home_.path() / "unreachableDivas");
   EXPECT_EQ(NumDivas("c1"), 0);
-  EXPECT_EQ(divas_.DivaInfoFileModTime(), 0u);
+  EXPECT_EQ(Divas().DivaInfoFileModTime(), 0u);
 
   DivaIpPortInfo info;
   info.AddDiva(std::vector{Ip(0x0a010203), Ip(0x0a010204)}, 7222);
   info.AddDiva(std::vector{Ip(0x0a010205)}, 5181);
   info.numAdditionalIpPorts = 3;
-  ASSERT_EQ(divas_.Write("c1", info), 0);
+  ASSERT_EQ(Divas().Write("c1", info), 0);
 
   const std::string file = Content();
   ASSERT_EQ(file.size(), kSize);
@@ -82,11 +84,11 @@ TEST_F(UnreachableDivasTest, KeepsTheLayoutOfTheFile) {
   EXPECT_EQ(Get<int32_t>(file, at + 3200), 2);
   EXPECT_EQ(Get<int32_t>(file, at + 3204), 3);
   struct stat status;
-  ASSERT_EQ(stat(divas_.path().c_str(), &status), 0);
+  ASSERT_EQ(stat(Divas().path().c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 0777, 0644u);
 
   DivaIpPortInfo read;
-  divas_.Read("c1", &read);
+  Divas().Read("c1", &read);
   EXPECT_EQ(read.numDivas, 2);
   EXPECT_EQ(read.divaIpsIdx[1], &read.divaIps[2]);
   EXPECT_TRUE(read.divaIpsIdx[1]->Equals(0x0a010205));
@@ -97,22 +99,22 @@ TEST_F(UnreachableDivasTest, KeepsTheLayoutOfTheFile) {
 TEST_F(UnreachableDivasTest, HoldsEightClusters) {
   DivaIpPortInfo info;
   info.AddDiva(std::vector{Ip(1)}, 1);
-  for (char name = 'a'; name <= 'h'; ++name) ASSERT_EQ(divas_.Write({name}, info), 0);
-  ASSERT_EQ(divas_.Write("b", info), 0);
+  for (char name = 'a'; name <= 'h'; ++name) ASSERT_EQ(Divas().Write({name}, info), 0);
+  ASSERT_EQ(Divas().Write("b", info), 0);
   EXPECT_EQ(Get<int32_t>(Content(), 4), 0);
-  ASSERT_EQ(divas_.Write("ninth", info), 0);
+  ASSERT_EQ(Divas().Write("ninth", info), 0);
   EXPECT_EQ(Get<uint32_t>(Content(), 0), 8u);
   EXPECT_EQ(Get<int32_t>(Content(), 4), 1);
   EXPECT_EQ(NumDivas("a"), 0) << "the oldest had to go";
   EXPECT_EQ(NumDivas("b"), 1);
   EXPECT_EQ(NumDivas("ninth"), 1);
-  EXPECT_NE(divas_.Write(std::string(257, 'x'), info), 0);
+  EXPECT_NE(Divas().Write(std::string(257, 'x'), info), 0);
 }
 
 TEST_F(UnreachableDivasTest, AFileOfSomebodyElseDoesNoHarm) {
   DivaIpPortInfo info;
   info.AddDiva(std::vector{Ip(1)}, 1);
-  ASSERT_EQ(divas_.Write("c1", info), 0);
+  ASSERT_EQ(Divas().Write("c1", info), 0);
   const std::string good = Content();
   ASSERT_EQ(NumDivas("c1"), 1);
 
@@ -133,7 +135,7 @@ TEST_F(UnreachableDivasTest, AFileOfSomebodyElseDoesNoHarm) {
   for (const int additional : {-1, 50, 1 << 30}) {
     EXPECT_EQ(numDivasWith(at + 3204, additional), 1);
     DivaIpPortInfo read;
-    divas_.Read("c1", &read);
+    Divas().Read("c1", &read);
     EXPECT_EQ(read.numAdditionalIpPorts, 0);
   }
   std::string unended = good;
@@ -145,16 +147,16 @@ TEST_F(UnreachableDivasTest, AFileOfSomebodyElseDoesNoHarm) {
 
   SetContent(good);
   if (getuid() == 0) {
-    ASSERT_EQ(chown(divas_.path().c_str(), 12345, 12345), 0);
+    ASSERT_EQ(chown(Divas().path().c_str(), 12345, 12345), 0);
     EXPECT_EQ(NumDivas("c1"), 0);
-    ASSERT_EQ(chown(divas_.path().c_str(), 0, 0), 0);
+    ASSERT_EQ(chown(Divas().path().c_str(), 0, 0), 0);
   }
-  const std::string moved = divas_.path() + ".moved";
-  std::filesystem::rename(divas_.path(), moved);
-  std::filesystem::create_symlink(moved, divas_.path());
+  const std::string moved = Divas().path() + ".moved";
+  std::filesystem::rename(Divas().path(), moved);
+  std::filesystem::create_symlink(moved, Divas().path());
   EXPECT_EQ(NumDivas("c1"), 0) << "links are not followed";
-  std::filesystem::remove(divas_.path());
-  ASSERT_EQ(mkfifo(divas_.path().c_str(), 0600), 0);
+  std::filesystem::remove(Divas().path());
+  ASSERT_EQ(mkfifo(Divas().path().c_str(), 0600), 0);
   EXPECT_EQ(NumDivas("c1"), 0) << "must not wait for a writer";
 }
 
