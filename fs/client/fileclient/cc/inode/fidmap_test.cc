@@ -49,8 +49,8 @@ class FidmapTest : public testing::Test {
   standin::StandInCluster cluster{{.chunkSize = kChunk}};
   standin::KivoHome home{{&cluster}};
   standin::BareUser user{&cluster};
-  const std::shared_ptr<KivClient> client = OpenTestClient();
   FakeClock clock;
+  const std::shared_ptr<KivClient> client = OpenTestClient();
   Fidmap& map = *client->fidmap_;
   Fid fid;
   InodeRef file;

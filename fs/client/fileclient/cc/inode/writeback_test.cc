@@ -83,8 +83,8 @@ class WriteBackTest : public testing::Test {
   StandInCluster cluster{{.chunkSize = kChunk}};
   standin::KivoHome home{{&cluster}};
   standin::BareUser user{&cluster};
-  const std::shared_ptr<KivClient> client = OpenTestClient();
   FakeClock clock;
+  const std::shared_ptr<KivClient> client = OpenTestClient();
   InodeRef file;
 
  private:

@@ -170,18 +170,14 @@ bool KivClntWriteBuffer::AddCompressed(ChunkWrite* write, int length) {
       write->data->CopyOut(gathered.data(), BlockSize, write->dataStart + done);
     }
 
-    std::array<iovec, 2> room;
-    size_t vectorsLeft = 0;
-    for (int at = ctotal_; vectorsLeft < room.size() && at < pages_.size() * kBlockSize;) {
-      const int inPage = at % kBlockSize;
-      room[vectorsLeft++] = {pages_[at / kBlockSize] + inPage,
-                             static_cast<size_t>(kBlockSize - inPage)};
-      at += kBlockSize - inPage;
-    }
+    std::array<iovec, 2> room{};  // the rest of a page and the next one
+    const int page = ctotal_ / kBlockSize, inPage = ctotal_ % kBlockSize;
+    if (page < pages_.size()) room[0] = {pages_[page] + inPage, BlockSize - inPage};
+    if (page + 1 < pages_.size()) room[1] = {pages_[page + 1], BlockSize};
     uint16_t size;
     uint32_t crc;
-    if (Compressor::Compress(writeReq_->compressortype(), input, BlockSize,
-                             std::span(room).first(vectorsLeft), &size, &crc) != 0) {
+    if (Compressor::Compress(writeReq_->compressortype(), input, BlockSize, room, &size, &crc) !=
+        0) {
       while (writeReq_->blockinfo_size() > blocks) writeReq_->mutable_blockinfo()->RemoveLast();
       ctotal_ = total;
       wirelen_ = wirelen;
