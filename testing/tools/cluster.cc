@@ -1,8 +1,14 @@
-// Runs a stand-in cluster until it is interrupted, for programs that use the library.
+// Runs a stand-in cluster for programs that use the library: until it is interrupted, or for as
+// long as the command runs that it is given.
 //
-//   cluster [--servers N] [--divas N] [--replicas N] [--secure] [SETTING=VALUE ...]
+//   cluster [--servers N] [--divas N] [--replicas N] [--secure] [SETTING=VALUE ...] [-- COMMAND
+//   ...]
 //
 // A setting goes into the site file of the clients, like fs.kivo.io.remoteonly=true.
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -13,7 +19,29 @@
 
 using namespace kivo::fs::standin;  // NOLINT: this program is about nothing else
 
+// Runs a command in this environment, open to signals. Returns its exit status.
+static int Run(char** command) {
+  sigset_t none;
+  sigemptyset(&none);
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK);
+  posix_spawnattr_setsigmask(&attributes, &none);
+  pid_t pid;
+  const int err = posix_spawnp(&pid, command[0], nullptr, &attributes, command, environ);
+  posix_spawnattr_destroy(&attributes);
+  if (err != 0) {
+    fprintf(stderr, "%s: %s\n", command[0], strerror(err));
+    return 127;
+  }
+  int status;
+  while (waitpid(pid, &status, 0) < 0) {
+  }
+  return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
 int main(int argc, char** argv) {
+  char** command = nullptr;
   StandInCluster::Options options;
   std::map<std::string, std::string> settings;
   const std::map<std::string, int*> numbers = {{"--servers", &options.servers},
@@ -23,6 +51,10 @@ int main(int argc, char** argv) {
   for (int i = 1; i < argc; ++i) {
     const std::string word = argv[i];
     const size_t equals = word.find('=');
+    if (word == "--" && i + 1 < argc) {
+      command = argv + i + 1;
+      break;
+    }
     if (const auto number = numbers.find(word); number != numbers.end() && i + 1 < argc) {
       *number->second = atoi(argv[++i]);
       understood = understood && *number->second > 0;
@@ -36,7 +68,8 @@ int main(int argc, char** argv) {
   }
   if (!understood) {
     fprintf(stderr,
-            "usage: %s [--servers N] [--divas N] [--replicas N] [--secure] [SETTING=VALUE ...]\n",
+            "usage: %s [--servers N] [--divas N] [--replicas N] [--secure] [SETTING=VALUE ...]"
+            " [-- COMMAND ...]\n",
             argv[0]);
     return 2;
   }
@@ -50,6 +83,7 @@ int main(int argc, char** argv) {
   StandInCluster::KeepFreedMemory();
   StandInCluster cluster(options);
   const KivoHome home({&cluster}, settings);
+  if (command) return Run(command);
   for (const char* name : {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION"}) {
     printf("export %s=%s\n", name, getenv(name));
   }

@@ -21,6 +21,7 @@
 
 #include "fs/client/fileclient/cc/core/thread_identity.h"
 #include "fs/client/fileclient/cc/data/read_options.h"
+#include "fs/client/fileclient/cc/data/sync_options.h"
 #include "fs/client/fileclient/cc/inode/fid.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/common/periodic_thread.h"
@@ -50,6 +51,7 @@ struct DivaIpPortInfo;
 struct KivClientInitParams;
 struct KivClntFileAttr;
 struct RpcTry;
+struct WriteOptions;
 
 namespace clustermetrics {
 enum CommandId : int;
@@ -396,6 +398,18 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // bytes there were, or a negative error; `eof` tells that the file ended before the buffers did.
   [[nodiscard]] int ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
                             bool* eof, const ReadOptions& options = {});
+  // Takes bytes for a place in the file; they reach the servers in the background. Returns how many
+  // there were, or a negative error, also that of earlier bytes.
+  [[nodiscard]] int WriteBuffered(Inode& inode, uint64_t startOff, std::span<const iovec> data,
+                                  const WriteOptions& options);
+  // Sends what is buffered and has all servers write it to their disks. Nothing is durable unless
+  // it returns 0.
+  [[nodiscard]] int SyncFileAndConfirm(Inode& inode, const SyncOptions& options = {},
+                                       AttrMsg* respAttr = nullptr);
+  // Lets go of a file. With `flush`, returns when the servers have all that was written, and the
+  // error if they have not.
+  int Close(InodeRef inode, bool flush = true);
+
   // Sends the bytes of a write buffer, for a place in the file. They lie in shared memory if
   // `allPagesFromShm`; when `releaseShmPages` is cleared, a server may read them still. An error
   // may be negative.

@@ -1,0 +1,64 @@
+// Makes what was written to a file durable.
+#include "fs/client/fileclient/cc/core/fscall.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace kivo::fs {
+
+// Calls sync(fid) for all that hold bytes of the file, its own fid last.
+template <class Sync>
+static int ForEachFid(KivClient& client, const Inode& inode, Sync sync) {
+  const uint64_t chunkSize = inode.fattr(&KivClntFileAttr::chunkSize);
+  if (chunkSize != 0) {
+    // The first chunk has a fid of its own, too, for what does not lie in the file's.
+    for (uint64_t offset = std::min(ClusterSize, chunkSize - 1);;
+         offset = (offset / chunkSize + 1) * chunkSize) {
+      Fid fid;
+      bool eof = false;
+      if (int err = client.fidmap_->GetFidForOffset(inode, offset, false, &fid, nullptr, &eof)) {
+        return err;
+      }
+      if (eof) break;
+      if (fid.cid == 0 || fid == inode.primaryFid_) continue;
+      if (int err = sync(fid)) return err;
+    }
+  }
+  return sync(inode.primaryFid_);
+}
+
+int KivClient::SyncFileAndConfirm(Inode& inode, const SyncOptions& options, AttrMsg* respAttr) {
+  // Bytes that were lost on their way are no less lost for a sync of the others.
+  if (int err = inode.FlushBuffers()) return err;
+  const auto sync = [&](const Fid& fid) {
+    SyncFileAndConfirmRequest request;
+    SyncFileAndConfirmResponse response;
+    fid.Put(request.mutable_fid());
+    const bool isFile = fid == inode.primaryFid_;
+    if (isFile) {
+      if (options.confirmCreate) request.set_confirmcreate(true);
+      if (options.maxOff != 0) {
+        request.set_minoff(options.minOff);
+        request.set_maxoff(options.maxOff);
+      }
+      request.set_needrespattrs(respAttr != nullptr);
+    }
+    const int err = CallFileServer(
+        *this, {SyncFileAndConfirmProc, "SyncFileAndConfirmProc", fid, true}, &request, &response);
+    if (err != 0) {
+      KTRACE(Client, Err, "SyncFileAndConfirmProc, failed for fid %s, error %d(%s)",
+             fid.Text().c_str(), err, STRERROR(err));
+    } else if (isFile && respAttr && response.has_postopattr()) {
+      *respAttr = response.postopattr();
+      itab_->Refresh(fid, *respAttr);
+    }
+    return err;
+  };
+  return ForEachFid(*this, inode, sync);
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,120 @@
+// Connecting to clusters.
+#include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
+
+#include "fs/client/fileclient/cc/core/user_names.h"
+#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
+#include "fs/client/fileclient/cc/names/uidcache.h"
+#include "fs/common/export.h"
+#include "fs/common/security/security.h"
+
+struct hdfsBuilder {
+  bool forceNewInstance = false;
+  const char* nn = nullptr;
+  tPort port = 0;
+};
+
+namespace kivo::fs {
+namespace {
+
+constexpr uint32_t kNoUid = 0xffffffff;
+
+hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uint32_t uid,
+                     bool newInstance) {
+  auto fs = std::make_unique<hdfs_internal>();
+  if (int err = connectCluster(host, port, &fs->client, {.newInstance = newInstance})) {
+    KTRACE(LibHdfsApi, Err, "Could not connect to the cluster with host %s, port %d",
+           host ? host : "(nil)", port);
+    errno = err;
+    return nullptr;
+  }
+  KivClient& client = *fs->client;
+  int err;
+  if (!client.ImpersonationEnabled_) {
+    err = client.AddCredsForUsername(nullptr, &fs->user);
+  } else if (uid == kNoUid) {
+    err = client.AddCredsForUsername(user, &fs->user);
+  } else {
+    err = user ? EINVAL : client.AddCredsForUid(uid, &fs->user);
+  }
+  if (err != 0) {
+    KTRACE(LibHdfsApi, Err, "Unable to add creds of user %s / uid %d, to the client",
+           user ? user : "[]", static_cast<int>(uid));
+    errno = EACCES;
+    return nullptr;
+  }
+  return fs.release();
+}
+
+}  // namespace
+
+const ClientLease* GetKivClntFromFS(const hdfs_internal* fs) {
+  if (!fs || !fs->client) {
+    Refuse("NULL fs");
+    return nullptr;
+  }
+  const currentUserInfo& user = fs->user;
+  const KivClientThrdStore* mine = thrdStore.getLocalStore();
+  const bool known = mine && mine->userInfo.userID == user.userID &&
+                     mine->userInfo.groups == user.groups &&
+                     mine->userInfo.encryptedImpersonationMsg == user.encryptedImpersonationMsg;
+  if (!known) {
+    SetThreadLocalUserInfo(user.userID, user.groups, kNoGroup, user.encryptedImpersonationMsg);
+  }
+  return &fs->client;
+}
+
+}  // namespace kivo::fs
+
+using namespace kivo::fs;
+
+extern "C" {
+
+KIVO_EXPORT hdfsFS hdfsConnect(const char* host, tPort port) {
+  return GetFileSystem(host, port, nullptr, kNoUid, false);
+}
+
+KIVO_EXPORT hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user) {
+  return GetFileSystem(host, port, user, kNoUid, false);
+}
+
+KIVO_EXPORT hdfsFS hdfsConnectAsUid(const char* host, tPort port, uint32_t uid) {
+  return GetFileSystem(host, port, nullptr, uid, false);
+}
+
+KIVO_EXPORT hdfsFS hdfsConnectNewInstance(const char* host, tPort port) {
+  return GetFileSystem(host, port, nullptr, kNoUid, true);
+}
+
+KIVO_EXPORT hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* user) {
+  return GetFileSystem(host, port, user, kNoUid, true);
+}
+
+KIVO_EXPORT int hdfsDisconnect(hdfsFS fs) {
+  if (!fs || !fs->client) return Refuse("NULL fs");
+  fs->client->disconnected_ = true;
+  fs->client->uidCache_->resetCache();
+  apiCommonClearIdTables();
+  delete fs;
+  return 0;
+}
+
+KIVO_EXPORT int hdfsSetTicketAndKeyFile(const char* filename) {
+  if (!filename) return EINVAL;
+  return Security::GetSecurityInstance()->LoadTicketFile(filename);
+}
+
+KIVO_EXPORT hdfsBuilder* hdfsNewBuilder() { return new hdfsBuilder; }
+KIVO_EXPORT void hdfsBuilderSetForceNewInstance(hdfsBuilder* bld) { bld->forceNewInstance = true; }
+KIVO_EXPORT void hdfsBuilderSetNameNode(hdfsBuilder* bld, const char* nn) { bld->nn = nn; }
+KIVO_EXPORT void hdfsBuilderSetNameNodePort(hdfsBuilder* bld, tPort port) { bld->port = port; }
+KIVO_EXPORT void hdfsBuilderSetUserName(hdfsBuilder*, const char*) {}
+KIVO_EXPORT void hdfsBuilderSetKerbTicketCachePath(hdfsBuilder*, const char*) {}
+KIVO_EXPORT int hdfsBuilderConfSetStr(hdfsBuilder*, const char*, const char*) { return 0; }
+
+KIVO_EXPORT hdfsFS hdfsBuilderConnect(hdfsBuilder* bld) {
+  return GetFileSystem(bld->nn, bld->port, nullptr, kNoUid, bld->forceNewInstance);
+}
+
+KIVO_EXPORT void hdfsFreeBuilder(hdfsBuilder* bld) { delete bld; }
+
+}  // extern "C"

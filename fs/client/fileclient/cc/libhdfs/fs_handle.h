@@ -1,0 +1,44 @@
+// What stands behind the handles of the C interface, and how its calls begin and end.
+#pragma once
+
+#include <atomic>
+#include <cerrno>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/openfile/client_registry.h"
+#include "fs/client/fileclient/cc/openfile/inodeplus.h"
+#include "fs/common/trace.h"
+
+// A connection: a client and the user for whom it is used. Constant while calls use it.
+struct hdfs_internal {
+  kivo::fs::ClientLease client;
+  kivo::fs::currentUserInfo user;
+};
+
+struct hdfsFile_internal {
+  std::unique_ptr<kivo::fs::InodePlus> file;
+};
+
+namespace kivo::fs {
+
+// Ends a call: sets errno and gives -1, or 0 without an error. Codes of either sign will do.
+inline int Report(int err) {
+  if (err == 0) return 0;
+  errno = err < 0 ? -err : err;
+  return -1;
+}
+
+// The same for a caller's mistake, which the log explains.
+inline int Refuse(const char* message, int err = EINVAL) {
+  KTRACE(LibHdfsApi, Err, "%s", message);
+  return Report(err);
+}
+
+// Begins a call: from now on the thread acts for the handle's user. Null, with errno set, for a
+// handle that is none.
+const ClientLease* GetKivClntFromFS(const hdfs_internal* fs);
+
+}  // namespace kivo::fs

@@ -1,0 +1,167 @@
+#include "fs/client/fileclient/cc/openfile/client_options.h"
+
+#include <strings.h>
+
+#include <climits>
+#include <cstdlib>
+#include <variant>
+
+#include "fs/common/install_paths.h"
+#include "fs/common/site_file.h"
+
+namespace kivo::fs {
+namespace {
+
+using Params = KivClientInitParams;
+
+// What a key sets: one kind of row for each kind of value.
+struct Switch {  // "true" and "false" in any case; another text changes nothing
+  bool Params::*member;
+  enum { kOnOnly, kOffOnly, kBoth } takes;
+};
+template <class Number>
+struct Range {  // a number outside changes nothing, one above `cap` counts as that
+  Number Params::*member;
+  int64_t min = LLONG_MIN;
+  int64_t max = LLONG_MAX;
+  int64_t cap = LLONG_MAX;
+  bool Params::*fixed = nullptr;  // if set, the key no longer counts
+};
+struct Text {
+  std::string Params::*member;
+};
+using Rule =
+    std::variant<Switch, Range<int>, Range<unsigned>, Range<uint64_t>, Range<uint16_t>, Text>;
+
+struct Row {
+  const char* key;
+  Rule rule;
+};
+
+using Int = Range<int>;
+using Unsigned = Range<unsigned>;
+
+const Row kRows[] = {
+    {"fs.kivo.aggregate.writes", Switch{&Params::aggregateWrites, Switch::kOffOnly}},
+    {"fs.kivo.threads", Int{&Params::numWriters}},
+    {"fs.kivo.shmpool.size", Int{&Params::memPoolSize, 1}},
+    {"fs.kivo.connect.timeout", Int{&Params::connectTimeout, 1}},
+    {"fs.kivo.rpc.timeout",
+     Int{&Params::rpcTimeoutSec, 30, LLONG_MAX, LLONG_MAX, &Params::rpcTimeoutOverridden}},
+    {"fs.kivo.trace", Text{&Params::allTrace}},
+    {"fs.kivo.rpc.server.select.func", Int{&Params::rpcServerSelectFuncType, 0, 2}},
+    {"fs.kivo.io.remoteonly", Switch{&Params::disableLocalIO, Switch::kOnOnly}},
+    {"fs.kivo.readbuffering", Switch{&Params::readBuffering, Switch::kOffOnly}},
+    {"fs.kivo.uid.cache.timeout.seconds", Range<uint64_t>{&Params::uidCacheTimeoutSeconds, 0}},
+    {"fs.kivo.write.flush.inline", Switch{&Params::flushInline, Switch::kBoth}},
+    {"fs.kivo.disable.dirent.cache", Switch{&Params::disableDirentCache, Switch::kBoth}},
+    {"fs.kivo.server.resolve.user", Switch{&Params::resolveUserAtServer, Switch::kOnOnly}},
+    {"fs.kivo.flush.unaligned", Switch{&Params::flushUnaligned, Switch::kOnOnly}},
+    {"fs.kivo.fuseshard.chunksize", Range<uint64_t>{&Params::fuseChunkSize, 1, 268435456}},
+    {"fs.kivo.bind.retries", Switch{&Params::bindRetries, Switch::kOnOnly}},
+    {"fs.kivo.bailout.on.library.mismatch",
+     Switch{&Params::bailOutOnLibMismatch, Switch::kOffOnly}},
+    {"fs.kivo.slowops.threshold", Int{&Params::slowOpsThreshold, 1}},
+    {"fs.kivo.pool.threads", Int{&Params::numThreadPoolThreads}},
+    {"fs.kivo.highpri.pool.threads", Unsigned{&Params::highPriThreadPoolThreads}},
+    {"fs.kivo.db.async.work.threads", Unsigned{&Params::dbAsyncWorkThreads}},
+    {"fs.kivo.pool.queue.max_size", Int{&Params::maxThreadPoolQueueSize}},
+    {"fs.kivo.pool.batch.size", Int{&Params::maxThreadPoolBatchSize, LLONG_MIN, LLONG_MAX, 1024}},
+    {"db.kivo.putbuffer.threshold.mb", Int{&Params::dbPutThresholdMB}},
+    {"db.kivo.putbuffer.threshold.sec", Int{&Params::dbPutThresholdSec}},
+    {"db.kivo.tableschema.ttl.millis", Int{&Params::dbTableSchemaTTLMillis}},
+    {"db.kivo.tabletmap.ttl.millis", Int{&Params::dbTabletMapTTLMillis}},
+    {"db.kivo.tablecache.max_lrusize.mb", Int{&Params::dbTableCacheMaxLruSizeMB}},
+    {"db.kivo.tablecache.max_size.mb", Int{&Params::dbTableCacheMaxSizeMB}},
+    {"db.kivo.table.threshold.sec", Int{&Params::tableOpenThresholdSec}},
+    {"hadoop.spoofed.user.username", Text{&Params::spoofedUser}},
+    {"hadoop.spoofed.user.uid", Int{&Params::spoofedUid}},
+    {"hadoop.spoofed.user.groupname", Text{&Params::spoofedGroup}},
+    {"hadoop.spoofed.user.gid", Int{&Params::spoofedGid}},
+    {"fs.kivo.rathreads", Int{&Params::maxRAThreads, 1}},
+    {"fs.kivo.java.ra.threads.per.stream", Int{&Params::javaRAThreadsPerStream, 1, LLONG_MAX, 8}},
+    {"fs.kivo.sso.tokenpath", Text{&Params::ssoTokenPath}},
+    {"fs.kivo.ticket.refresh.interval", Int{&Params::ticketRefreshInterval, 1}},
+    {"shuffle.diva.bindings", Switch{&Params::shuffleDivaBindings, Switch::kOffOnly}},
+    {"fs.kivo.disable.rdma.transport", Switch{&Params::disableRdmaTransport, Switch::kOffOnly}},
+    {"fs.kivo.binding.inactive.threshold", Unsigned{&Params::bindingInactiveThreshold, 1}},
+    {"streams.async.subscription.callback.enabled",
+     Switch{&Params::asyncSubscriptionCallbackEnabled, Switch::kOnOnly}},
+    {"db.kivo.scan.disable.background.fetch",
+     Switch{&Params::scanDisableBackgroundFetch, Switch::kOnOnly}},
+    {"db.kivo.scan.prefetch.bytes", Range<size_t>{&Params::scanPrefetchBytes, 1}},
+    {"fs.kivo.async.rw.slab.max.bufs",
+     Range<uint16_t>{&Params::maxRWClientSlabBufs, 1, LLONG_MAX, 65535}},
+    {"fs.kivo.quon.direct.tiered.data.read",
+     Switch{&Params::quonDirectTieredDataRead, Switch::kOffOnly}},
+};
+
+int64_t NumberIn(const char* value) { return strtoll(value, nullptr, 10); }
+
+void Apply(const Switch& rule, const char* value, Params* params) {
+  const bool on = strcasecmp(value, "true") == 0;
+  const bool off = strcasecmp(value, "false") == 0;
+  if (rule.takes == Switch::kBoth) {
+    params->*rule.member = on;
+  } else if (on && rule.takes == Switch::kOnOnly) {
+    params->*rule.member = true;
+  } else if (off && rule.takes == Switch::kOffOnly) {
+    params->*rule.member = false;
+  }
+}
+
+template <class Number>
+void Apply(const Range<Number>& rule, const char* value, Params* params) {
+  const int64_t number = NumberIn(value);
+  if (number < rule.min || number > rule.max || (rule.fixed && params->*rule.fixed)) return;
+  params->*rule.member = static_cast<Number>(std::min(number, rule.cap));
+}
+
+void Apply(const Text& rule, const char* value, Params* params) { params->*rule.member = value; }
+
+// Keys that have rules of their own.
+void ApplySpecial(const std::string& key, const char* value, Params* params,
+                  InterfaceOptions* options) {
+  const auto is = [&](const char* name) { return strcasecmp(key.c_str(), name) == 0; };
+  if (is("fs.kivo.hardmount")) {
+    if (strcasecmp(value, "false") == 0 && !params->hardMountOverridden) params->hardMount = false;
+  } else if (is("streams.rpc.timeout.ms")) {
+    if (NumberIn(value) >= 30'000) params->rpcTimeoutSec = static_cast<int>(NumberIn(value) / 1000);
+  } else if (is("fs.kivo.write.idleflush.timeout")) {
+    if (NumberIn(value) >= 1) params->idleFlusherTimeout = static_cast<int>(NumberIn(value));
+    if (NumberIn(value) == 0) params->idleFlusherEnabled = false;
+  } else if (is("fs.kivo.high.memory.threshold.percent.to.die")) {
+    if (NumberIn(value) >= 1 && NumberIn(value) <= 69) {
+      params->highMemoryThresholdPercentageToDie = static_cast<unsigned>(NumberIn(value));
+    }
+  } else if (is("fs.kivo.working.dir")) {
+    options->workingDir = value;
+  } else if (is("fs.kivo.stale.client.cleanup.interval")) {
+    if (NumberIn(value) >= 1) options->staleClientCleanInt = static_cast<int>(NumberIn(value));
+  }
+}
+
+}  // namespace
+
+int parseOptions(const char* coreSitePath, KivClientInitParams* params, InterfaceOptions* options) {
+  std::string path;
+  if (int err = GetCoreSiteXmlPath(coreSitePath, &path)) return err;
+  ReadSiteFile(path, [&](const char* name, const char* value) {
+    if (!value) {
+      if (strcasecmp(name, "fs.kivo.high.memory.threshold.percent.to.die") == 0) {
+        params->highMemoryThresholdPercentageToDie = 20;
+      }
+      return;
+    }
+    for (const Row& row : kRows) {
+      if (strcasecmp(name, row.key) != 0) continue;
+      std::visit([&](const auto& rule) { Apply(rule, value, params); }, row.rule);
+      return;
+    }
+    ApplySpecial(name, value, params, options);
+  });
+  if (const char* level = getenv("KIVO_CLIENT_DEBUG_LEVEL")) params->allTrace = level;
+  return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,153 @@
+#include "fs/client/fileclient/cc/openfile/page_cache.h"
+
+#include <cstring>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/inode/inode.h"
+#include "fs/client/fileclient/cc/openfile/read_ahead.h"
+
+namespace kivo::fs {
+
+constexpr uint64_t kFreshMillis = 3000;
+
+PageCache::PageCache(KivClient& client, Inode& inode, size_t capacity,
+                     std::optional<currentUserInfo> reader)
+    : client_(client), inode_(inode), capacity_(capacity), reader_(std::move(reader)) {}
+
+PageCache::~PageCache() {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return numActiveRA_ == 0; });
+}
+
+PageCache::Runs::iterator PageCache::Find(uint64_t position) {
+  for (auto run = runs_.begin(); run != runs_.end();) {
+    if (!run->filling && run->users == 0 && !IsFresh(*run)) {
+      held_ -= run->bytes.size();
+      spare_.push_back(std::move(run->bytes));
+      run = runs_.erase(run);
+    } else if (run->Covers(position) && (run->filling || IsFresh(*run))) {
+      return run;
+    } else {
+      ++run;
+    }
+  }
+  return runs_.end();
+}
+
+bool PageCache::IsFresh(const Run& run) const {
+  uint64_t changedFrom;
+  const uint64_t version = inode_.version(&changedFrom);
+  if (version != run.version && run.start + run.size > changedFrom) return false;
+  return NowMillis() <= run.fetchedAt + kFreshMillis;
+}
+
+// A run to be filled, with room made for it by dropping others. The end: no room.
+PageCache::Runs::iterator PageCache::Add(std::unique_lock<std::mutex>&, uint64_t position,
+                                         size_t length) {
+  for (auto run = runs_.begin(); run != runs_.end() && held_ + length > capacity_;) {
+    if (run->filling || run->users > 0) {
+      ++run;
+      continue;
+    }
+    held_ -= run->bytes.size();
+    spare_.push_back(std::move(run->bytes));
+    run = runs_.erase(run);
+  }
+  if (held_ + length > capacity_) return runs_.end();
+  std::vector<uint8_t> bytes;
+  if (!spare_.empty()) {
+    bytes = std::move(spare_.back());
+    spare_.pop_back();
+  }
+  spare_.clear();
+  bytes.resize(length);
+  held_ += length;
+  runs_.push_back({.start = position,
+                   .size = length,
+                   .valid = 0,
+                   .err = 0,
+                   .filling = true,
+                   .users = 0,
+                   .version = 0,
+                   .fetchedAt = 0,
+                   .bytes = std::move(bytes)});
+  return std::prev(runs_.end());
+}
+
+void PageCache::Fill(Run* run) {
+  int got;
+  uint64_t version;
+  {
+    std::optional<ScopedIdentity> asReader;
+    if (reader_) asReader.emplace(reader_->userID, reader_->egid);
+    inode_.CheckIfReadOverlapsWrite(run->start, run->start + run->size - 1, &version);
+    const iovec buffer{run->bytes.data(), run->size};
+    bool eof;
+    got = client_.ReadRPC(inode_, run->start, {&buffer, 1}, &eof);
+  }
+  std::lock_guard lock(mutex_);
+  run->valid = std::max(0, got);
+  run->err = std::min(0, got);
+  run->version = version;
+  run->fetchedAt = NowMillis();
+  run->filling = false;
+  changed_.notify_all();
+}
+
+int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetch) {
+  std::unique_lock lock(mutex_);
+  auto run = Find(position);
+  if (run == runs_.end()) {
+    run = Add(lock, position, fetch);
+    if (run == runs_.end()) {  // all room is in use: the bytes go straight to the caller
+      lock.unlock();
+      uint64_t version;
+      inode_.CheckIfReadOverlapsWrite(position, position + length - 1, &version);
+      const iovec buffer{into, length};
+      bool eof;
+      return client_.ReadRPC(inode_, position, {&buffer, 1}, &eof);
+    }
+    ++run->users;
+    lock.unlock();
+    Fill(&*run);
+    lock.lock();
+  } else {
+    ++run->users;
+    changed_.wait(lock, [&] { return !run->filling; });
+  }
+  const int err = run->err;
+  const size_t offset = position - run->start;
+  const size_t count = std::min(length, run->valid - std::min(run->valid, offset));
+  if (count > 0) {
+    lock.unlock();
+    memcpy(into, run->bytes.data() + offset, count);
+    lock.lock();
+  }
+  --run->users;
+  if (err != 0) {
+    run->fetchedAt = 0;  // the next reader tries again
+    return err;
+  }
+  // Read to its end, it goes first when room is needed.
+  if (offset + count == run->valid) runs_.splice(runs_.begin(), runs_, run);
+  return static_cast<int>(count);
+}
+
+void PageCache::ReadAhead(uint64_t position, size_t length) {
+  std::unique_lock lock(mutex_);
+  if (Find(position) != runs_.end()) return;
+  const auto run = Add(lock, position, length);
+  if (run == runs_.end()) return;
+  ++numActiveRA_;
+  lock.unlock();
+  const auto work = [this, run] {
+    Fill(&*run);
+    std::lock_guard lock(mutex_);  // the cache may be gone as soon as this is left
+    --numActiveRA_;
+    changed_.notify_all();
+  };
+  if (!kivo::fs::ReadAhead(work)) work();
+}
+
+}  // namespace kivo::fs

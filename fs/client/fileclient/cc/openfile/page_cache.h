@@ -1,0 +1,72 @@
+// What one open file has read lately, and what it is reading ahead.
+//
+// Bytes lie in runs, as they were fetched. A run counts for three seconds, unless this client
+// writes to the file meanwhile. Any thread may read.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <list>
+#include <mutex>
+#include <vector>
+
+#include "fs/client/fileclient/cc/core/thread_identity.h"
+
+namespace kivo::fs {
+
+class Inode;
+class KivClient;
+
+class PageCache {
+ public:
+  // Keeps up to `capacity` bytes, but for those in use. Fetches in the name of `reader`, or else of
+  // the thread that does it.
+  PageCache(KivClient& client, Inode& inode, size_t capacity,
+            std::optional<currentUserInfo> reader);
+  // Waits for what is being read ahead.
+  ~PageCache();
+  PageCache(const PageCache&) = delete;
+  PageCache& operator=(const PageCache&) = delete;
+
+  // Copies bytes, at least one unless the file ends there. What is missing is fetched, `fetch`
+  // bytes of it at least. Returns how many, or a negative error.
+  int Read(uint64_t position, uint8_t* into, size_t length, size_t fetch);
+
+  // Starts to fetch bytes that are not there yet, if there is room.
+  void ReadAhead(uint64_t position, size_t length);
+
+ private:
+  struct Run {
+    uint64_t start;
+    size_t size;   // asked for
+    size_t valid;  // there; less than asked for at the end of the file
+    int err;
+    bool filling;
+    int users;
+    uint64_t version;    // of the file, when the bytes were asked for
+    uint64_t fetchedAt;  // in milliseconds
+    std::vector<uint8_t> bytes;
+
+    bool Covers(uint64_t position) const { return position >= start && position - start < size; }
+  };
+  using Runs = std::list<Run>;
+
+  Runs::iterator Find(uint64_t position);
+  bool IsFresh(const Run& run) const;
+  Runs::iterator Add(std::unique_lock<std::mutex>& lock, uint64_t position, size_t length);
+  void Fill(Run* run);
+
+  KivClient& client_;
+  Inode& inode_;
+  const size_t capacity_;
+  const std::optional<currentUserInfo> reader_;
+
+  std::mutex mutex_;  // guards what follows, but for the bytes of runs in use
+  std::condition_variable changed_;
+  Runs runs_;  // the longest unused first
+  size_t held_ = 0;
+  int numActiveRA_ = 0;
+  std::vector<std::vector<uint8_t>> spare_;  // buffers of runs that are gone
+};
+
+}  // namespace kivo::fs

@@ -1,0 +1,88 @@
+#include "fs/client/fileclient/cc/openfile/path_open.h"
+
+#include "fs/client/fileclient/cc/core/fscall.h"
+#include "fs/client/fileclient/cc/namespace/options.h"
+#include "fs/client/fileclient/cc/openfile/locate.h"
+#include "fs/client/fileclient/cc/openfile/paths.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+uint32_t RightsFor(hdfsStreamType type) {
+  return (type & INPUT_STREAM ? 1 : 0) | (type & OUTPUT_STREAM ? 4 : 0);
+}
+
+int OpenLocated(const Located& found, hdfsStreamType type, std::unique_ptr<InodePlus>* file) {
+  if (found.attr.fileType == FTDirectory) return EISDIR;
+  if (int err = hasAccess(*found.client, found.fid, RightsFor(type))) return err;
+  InodeRef inode;
+  if (int err = found.client->Open(found.fid, &inode, /*failIfNotRegular=*/true)) return err;
+  *file = std::make_unique<InodePlus>(found.client, std::move(inode), type);
+  return 0;
+}
+
+}  // namespace
+
+int hasAccess(KivClient& client, const Fid& fid, uint32_t accessBits) {
+  PermissionRequest request;
+  PermissionResponse response;
+  fid.Put(request.mutable_fid());
+  request.set_access(accessBits);
+  request.set_needrespattrs(false);
+  if (int err =
+          CallFileServer(client, {PermissionProc, "PermissionProc", fid}, &request, &response)) {
+    return err;
+  }
+  return response.access() == accessBits ? 0 : EACCES;
+}
+
+int open(const ClientLease& client, const std::string& path, hdfsStreamType type,
+         std::unique_ptr<InodePlus>* file) {
+  Located found;
+  return WithStaleRetry(client, path, &found, {},
+                        [&](const Located& located) { return OpenLocated(located, type, file); });
+}
+
+int create(const ClientLease& client, const std::string& path, hdfsStreamType type,
+           const CreateOptions& options, std::unique_ptr<InodePlus>* file) {
+  std::string parentPath, leaf;
+  if (int err = SplitPath(path, &parentPath, &leaf)) return err;
+  Located parent;
+  int err = Locate(client, parentPath, &parent);
+  if (err == ENOENT) {
+    Fid made;
+    std::string trail;
+    err =
+        parent.client->TraverseAndCreateDirs(parent.path, "", {.mode = 0777}, true, &made, &trail);
+    if (err == 0) err = Locate(client, parentPath, &parent);
+  }
+  if (err != 0) return err;
+
+  KivClntFileAttr wanted;
+  wanted.mode = options.mode;
+  wanted.chunkSize = options.chunkSize;
+  wanted.mask = options.chunkSize != 0 ? ChunkSizeBit : 0;
+  InodeRef inode;
+  err = parent.client->Create(parent.fid, leaf, wanted, &inode, options.nameSizeInBytes);
+  if (err == 0) {
+    *file = std::make_unique<InodePlus>(parent.client, std::move(inode), type);
+    return 0;
+  }
+  if (err != EEXIST) return err;
+
+  inode.Reset();
+  Located found;
+  return WithStaleRetry(client, path, &found, {}, [&](const Located& located) {
+    if (int err = OpenLocated(located, type, file)) return err;
+    if (options.keepContents || (*file)->inode().fileSize() == 0) return 0;
+    KivClntFileAttr empty;
+    empty.mask = TruncateBit;
+    const int err = located.client->SetAttr(located.fid, empty);
+    if (err != 0) file->reset();
+    return err;
+  });
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,29 @@
+// Opens files by path.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "fs/client/fileclient/cc/openfile/inodeplus.h"
+
+namespace kivo::fs {
+
+struct CreateOptions {
+  int mode = 0644;
+  uint64_t chunkSize = 0;               // 0: the server's choice
+  bool keepContents = false;            // of a file that is there already
+  uint64_t* nameSizeInBytes = nullptr;  // receives the size of the container that holds the name
+};
+
+// An existing regular file. The rights are those of the type: EACCES without them.
+[[nodiscard]] int open(const ClientLease& client, const std::string& path, hdfsStreamType type,
+                       std::unique_ptr<InodePlus>* file);
+// The same, but the file is made if it isn't there, and is empty then, with the directories above.
+[[nodiscard]] int create(const ClientLease& client, const std::string& path, hdfsStreamType type,
+                         const CreateOptions& options, std::unique_ptr<InodePlus>* file);
+
+// What may be done with a file: read 1, write 4.
+[[nodiscard]] int hasAccess(KivClient& client, const Fid& fid, uint32_t accessBits);
+
+}  // namespace kivo::fs

@@ -1,0 +1,75 @@
+#include "fs/client/fileclient/cc/openfile/paths.h"
+
+#include <strings.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <mutex>
+
+#include "fs/client/fileclient/cc/core/user_names.h"
+
+namespace kivo::fs {
+namespace {
+
+std::mutex workingDirMutex;  // guards the directory
+std::string& WorkingDir() {
+  static auto* directory = new std::string;
+  return *directory;
+}
+
+}  // namespace
+
+const char* parsePath(const char* uri) {
+  if (*uri == '/') return uri;
+  if (strncasecmp(uri, "kivofs://", 9) == 0) return strchr(uri + 9, '/');
+  if (strncasecmp(uri, "kivofs:", 7) == 0) return uri + 7;
+  return strstr(uri, "://") ? nullptr : uri;
+}
+
+int normalize(std::string* path) {
+  if (path->empty()) return EINVAL;
+  path->erase(
+      std::unique(path->begin(), path->end(), [](char a, char b) { return a == '/' && b == '/'; }),
+      path->end());
+  if (path->size() > 1 && path->back() == '/') path->pop_back();
+  return 0;
+}
+
+std::string getWorkingDirectory() {
+  std::lock_guard lock(workingDirMutex);
+  return WorkingDir();
+}
+
+int setWorkingDirectory(const std::string& path) {
+  const char* within = parsePath(path.c_str());
+  if (!within || !*within) return EINVAL;
+  std::string directory = *within == '/' ? within : getWorkingDirectory() + "/" + within;
+  constexpr std::string_view kUser = "$USERNAME";
+  if (directory.find(kUser) != std::string::npos) {
+    const std::string user = apiCommonGetUserName(getuid());
+    for (size_t at = 0; (at = directory.find(kUser, at)) != std::string::npos; at += user.size()) {
+      directory.replace(at, kUser.size(), user);
+    }
+  }
+  std::lock_guard lock(workingDirMutex);
+  WorkingDir() = std::move(directory);
+  return 0;
+}
+
+int FullPath(const char* path, std::string* full) {
+  const char* within = path && *path ? parsePath(path) : nullptr;
+  if (!within || !*within) return EINVAL;
+  *full = *within == '/' ? within : getWorkingDirectory() + "/" + within;
+  return normalize(full);
+}
+
+int SplitPath(std::string_view path, std::string* parent, std::string* leaf) {
+  while (path.size() > 1 && path.back() == '/') path.remove_suffix(1);
+  const size_t slash = path.rfind('/');
+  *leaf = path.substr(slash + 1);
+  if (leaf->empty()) return EINVAL;
+  *parent = slash == 0 || slash == path.npos ? "/" : path.substr(0, slash);
+  return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,26 @@
+// Paths as callers give them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace kivo::fs {
+
+// The path within a URI: "kivofs://cluster/a", "kivofs:/a" and "/a" all give "/a", "a" stays. Null
+// for a URI of another scheme, or without a path.
+const char* parsePath(const char* uri);
+
+// Drops doubled slashes, and one at the end. EINVAL for an empty path.
+[[nodiscard]] int normalize(std::string* path);
+
+// The directory in which relative paths begin. $USERNAME stands for the process's user in it.
+std::string getWorkingDirectory();
+[[nodiscard]] int setWorkingDirectory(const std::string& path);
+
+// The whole path that a caller means, normalized. EINVAL for what parsePath refuses.
+[[nodiscard]] int FullPath(const char* path, std::string* full);
+
+// Takes the last name off a path. EINVAL when there is none: for the root.
+[[nodiscard]] int SplitPath(std::string_view path, std::string* parent, std::string* leaf);
+
+}  // namespace kivo::fs
