@@ -78,7 +78,7 @@ class GlobalDispatch {
   static void SaveCpuQidAndExecuteAt(uint32_t queue, uint16_t* callersQueue, CallbackFunc cb,
                                      void* arg, int err, GlobalDispatchWA* wa);
 
-  // On the calling thread's own queue: in its next pass, or once the delay is over, never before.
+  // On the calling thread's own queue: soon, or once the delay is over, never before.
   // Timers due at the same time run in the order they were added.
   static void Execute(CallbackFunc cb, void* arg, int err, GlobalDispatchWA* wa);
   static void AddTimed(uint64_t delayMillis, CallbackFunc cb, void* arg, int err,
@@ -92,12 +92,12 @@ class GlobalDispatch {
   static CpuQid GetMyQid(int* instance = nullptr);
 
   // Serves the calling thread's queue, for ever or until nothing is left to run; false then.
-  // With a wake of its own a thread gets one pass only: true says that more is to run, false
+  // A thread with a wake of its own comes back in any case: true says that more is to run, false
   // that the queue now counts as asleep.
   static bool Dispatch(bool forever);
-  // How long the event wait after such a pass may last, in milliseconds; -1 without timers.
+  // How long the event wait after that may last, in milliseconds; -1 without timers.
   static int TimeTillFirstEvent();
-  // The event wait is over: posts need no wake-up until the next pass has run dry.
+  // The event wait is over: posts need no wake-up until the queue has run dry again.
   static void MarkInDispatch();
 
   // The callbacks that a queue of the calling thread's instance ran last, oldest first.

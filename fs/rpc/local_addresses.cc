@@ -3,21 +3,11 @@
 #include <net/if.h>
 
 #include "fs/common/nodeutil.h"
+#include "fs/common/words.h"
 #include "fs/rpc/rpc_trace.h"
 
 namespace kivo::fs {
 namespace {
-
-// The pieces between separators, without those that are empty.
-std::vector<std::string> Split(std::string_view text, char separator) {
-  std::vector<std::string> pieces;
-  while (!text.empty()) {
-    std::string_view piece = text.substr(0, text.find(separator));
-    if (!piece.empty()) pieces.emplace_back(piece);
-    text.remove_prefix(std::min(piece.size() + 1, text.size()));
-  }
-  return pieces;
-}
 
 std::string WithoutSpaces(std::string_view text) {
   std::string kept(text);
@@ -41,7 +31,9 @@ std::string HostName(const sockaddr* address) {
 
 std::vector<Subnet> ExtractSubnets(std::string_view text) {
   std::vector<Subnet> subnets;
-  for (const std::string& piece : Split(WithoutSpaces(text), ',')) {
+  const std::string list = WithoutSpaces(text);
+  std::string_view left = list, piece;
+  while (!(piece = NextWord(&left, ',')).empty()) {
     Subnet subnet;
     if (!subnet.address.parseSubnet(piece, &subnet.prefixLength)) continue;
     subnets.push_back(subnet);
@@ -60,25 +52,25 @@ bool IpInGivenSubnets(const IpAddr& ip, std::span<const Subnet> subnets) {
 }
 
 bool ExtractExternalIPs(std::string_view text, std::vector<IpAddr>* ips, externalPorts_t* ports) {
-  std::vector<std::string> parts = Split(WithoutSpaces(text), ';');
-  parts.resize(std::max<size_t>(parts.size(), 2));
-  for (const std::string& piece : Split(parts[0], ',')) {
+  const std::string setting = WithoutSpaces(text);
+  std::string_view left = setting, piece;
+  std::string_view addresses = NextWord(&left, ';'), groups = NextWord(&left, ';');
+  while (!(piece = NextWord(&addresses, ',')).empty()) {
     IpAddr ip;
-    if (!ip.parseString(piece, false)) {
-      RPC_LOG("KIVO_EXTERNAL: Invalid IP Address %s", piece.c_str());
+    if (!ip.parseString(std::string(piece), false)) {
+      RPC_LOG("KIVO_EXTERNAL: Invalid IP Address %s", std::string(piece).c_str());
       return false;
     }
     if (ips->size() < LocalAddresses::kMax) ips->push_back(ip);
   }
-  size_t instance = 0;
-  for (const std::string& group : Split(parts[1], ':')) {
-    if (instance == ports->instances.size()) break;
-    instancePorts_t& own = ports->instances[instance++];
-    for (const std::string& piece : Split(group, ',')) {
+  for (instancePorts_t& own : ports->instances) {
+    std::string_view group = NextWord(&groups, ':');
+    while (!(piece = NextWord(&group, ',')).empty()) {
+      const std::string number(piece);
       char* end;
-      auto port = static_cast<uint16_t>(strtoul(piece.c_str(), &end, 0));
-      if (end == piece.c_str()) {
-        RPC_LOG("KIVO_EXTERNAL: Invalid Port Number %s", piece.c_str());
+      auto port = static_cast<uint16_t>(strtoul(number.c_str(), &end, 0));
+      if (end == number.c_str()) {
+        RPC_LOG("KIVO_EXTERNAL: Invalid Port Number %s", number.c_str());
         return false;
       }
       if (own.numPorts < static_cast<int>(own.ports.size())) own.ports[own.numPorts++] = port;

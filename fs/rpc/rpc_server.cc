@@ -63,10 +63,13 @@ class RpcServer::Listener final : public SocketHandler {
   uint16_t port() const { return port_; }
 
   int Open(uint16_t port) {
-    if (int err = BindAnyAddress(&port, &socket_)) return err;
+    UniqueFd socket;
+    if (int err = BindAnyAddress(&port, &socket)) return err;
+    if (listen(socket.get(), kBacklog)) return errno;
+    if (int err = server_->loop_.Add(socket.get(), this)) return err;
+    socket_ = std::move(socket);
     port_ = port;
-    if (listen(socket_.get(), kBacklog)) return errno;
-    return server_->loop_.Add(socket_.get(), this);
+    return 0;
   }
 
   void SocketReady(uint32_t events) override {
