@@ -64,7 +64,8 @@ struct TraceProgram : testing::Test {
   FrameClient client{port};
 
   void SetUp() override {
-    ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
+    // Not as the client does, whose flusher empties the buffer now and then.
+    ASSERT_EQ(GT.load()->Initialize(2 << 20, GTraceMode::DEFAULT, false, nullptr, 0, 1, 0, 64), 0);
     RpcThr::ExportProgram(new GTraceProgram);
   }
 
