@@ -70,10 +70,148 @@ static void Refuse(hdfsFS fs, hdfsFile reader, hdfsFile writer) {
   REFUSED(hdfsCloseFile(fs, NULL), EINVAL);
 }
 
+static void WriteFile(hdfsFS fs, const char* path, const char* text) {
+  hdfsFile file = hdfsOpenFile(fs, path, O_WRONLY, 0, 0, 0);
+  CHECK(file);
+  CHECK(hdfsWrite(fs, file, text, strlen(text)) == (tSize)strlen(text));
+  CHECK(hdfsCloseFile(fs, file) == 0);
+}
+
+static int Holds(hdfsFS fs, const char* path, const char* text) {
+  char read[100] = {0};
+  hdfsFile file = hdfsOpenFile(fs, path, O_RDONLY, 0, 0, 0);
+  if (!file) return 0;
+  CHECK(hdfsRead(fs, file, read, sizeof read) >= 0);
+  CHECK(hdfsCloseFile(fs, file) == 0);
+  return strcmp(read, text) == 0;
+}
+
+static void Names(hdfsFS fs) {
+  char directory[100];
+  tSize nameSize = -1;
+  CHECK(hdfsSetWorkingDirectory(fs, "/names/$USERNAME") == 0);
+  CHECK(strcmp(hdfsGetWorkingDirectory(fs, directory, sizeof directory), "/names/root") == 0);
+  CHECK(hdfsCreateDirectory(fs, "d//e/") == 0 && hdfsCreateDirectory(fs, "d/e") == 0);
+  CHECK(hdfsCreateDirectory2(fs, "/names/root/d/f", &nameSize) == 0 && nameSize >= 0);
+  CHECK(hdfsCreateDirectoryInternal(fs, "/", NULL, 0700) == 0);
+  CHECK(hdfsExists(fs, "kivofs://any/names/root/d/e") == 0 && hdfsExists2(fs, "d/f") == 0);
+  CHECK(hdfsExistsCommon(fs, "d", true) == 0);
+  REFUSED(hdfsExists(fs, "d/missing"), ENOENT);
+  REFUSED(hdfsExists2(fs, "d/missing"), ENOENT);
+
+  /* Nothing is lost by a rename that fails, or that changes nothing. */
+  WriteFile(fs, "one", "1");
+  WriteFile(fs, "two", "2");
+  CHECK(hdfsRename(fs, "one", "/names//root/one") == 0 && Holds(fs, "one", "1"));
+  REFUSED(hdfsRename(fs, "missing", "one"), ENOENT);
+  REFUSED(hdfsRename(fs, "missing", "missing"), ENOENT);
+  CHECK(Holds(fs, "one", "1"));
+  CHECK(hdfsRename(fs, "one", "two") == 0 && Holds(fs, "two", "1"));
+  REFUSED(hdfsExists(fs, "one"), ENOENT);
+  CHECK(hdfsRename(fs, "two", "d/e/") == 0 && Holds(fs, "d/e/two", "1"));
+
+  CHECK(hdfsCreateHardlink(fs, "d/e/two", "d/f") == 0 && Holds(fs, "d/f/two", "1"));
+  REFUSED(hdfsCreateHardlink(fs, "d/e/two", "d/f/two"), EEXIST);
+  REFUSED(hdfsCreateHardlink(fs, "d", "g"), EISDIR);
+
+  REFUSED(hdfsDelete(fs, "d", 0), ENOTEMPTY);
+  REFUSED(hdfsDelete(fs, "//", 1), EINVAL);
+  REFUSED(hdfsDelete(fs, "d/..", 1), EINVAL);
+  REFUSED(hdfsDelete(fs, "other://d", 1), EINVAL);
+  CHECK(hdfsDelete(fs, "d/f/two", 0) == 0 && Holds(fs, "d/e/two", "1"));
+  CHECK(hdfsDelete(fs, "d//", 1) == 0);
+  REFUSED(hdfsDelete(fs, "d", 1), ENOENT);
+
+  REFUSED(hdfsRename(fs, "", "a"), EINVAL);
+  REFUSED(hdfsSetWorkingDirectory(fs, ""), EINVAL);
+  CHECK(hdfsGetWorkingDirectory(fs, NULL, 1) == NULL && errno == EINVAL);
+  REFUSED(hdfsCopy(fs, "a", fs, "b"), EOPNOTSUPP);
+  REFUSED(hdfsMove(fs, "a", fs, "b"), EOPNOTSUPP);
+  REFUSED(hdfsSetReplication(fs, "a", 3), EOPNOTSUPP);
+}
+
+static void Information(hdfsFS fs) {
+  int count = -1;
+  CHECK(hdfsCreateDirectory(fs, "/info/a") == 0);
+  CHECK(hdfsListDirectory(fs, "/info/a", &count) != NULL && count == 0);
+  WriteFile(fs, "/info/b", "hello");
+  hdfsFileInfo* list = hdfsListDirectory(fs, "/info", &count);
+  CHECK(list && count == 2);
+  CHECK(strcmp(list[0].mName, "/info/a") == 0 && list[0].mKind == kObjectKindDirectory);
+  CHECK(strcmp(list[1].mName, "/info/b") == 0 && list[1].mKind == kObjectKindFile);
+  hdfsFreeFileInfo(list, count);
+  CHECK(hdfsListDirectory(fs, "/missing", &count) == NULL && errno == ENOENT && count == 0);
+
+  CHECK(hdfsChmod(fs, "/info/b", 0640) == 0);
+  CHECK(hdfsChown(fs, "/info/b", "daemon", NULL) == 0);
+  CHECK(hdfsChown2(fs, "/info/b", -1, 0) == 0);
+  CHECK(hdfsUtime(fs, "/info/b", 1234, 0) == 0);
+  CHECK(hdfsUtimeMillis(fs, "/info/b", 0, 1999) == 0);
+  CHECK(hdfsTruncateFile(fs, "/info/b", 4) == 1 && Holds(fs, "/info/b", "hell"));
+  CHECK(hdfsUtime(fs, "/info/b", 1234, 1) == 0);
+  hdfsFileInfo* info = hdfsGetPathInfo(fs, "/info/b");
+  CHECK(info && strcmp(info->mName, "/info/b") == 0 && info->mSize == 4);
+  CHECK(strcmp(info->mOwner, "daemon") == 0 && strcmp(info->mGroup, "root") == 0);
+  CHECK(info->mPermissions == 0640 && info->mLastMod == 1234 && info->mLastAccess == 1);
+  hdfsFreeFileInfo(info, 1);
+
+  REFUSED(hdfsChown(fs, "/info/b", "no such user", NULL), EINVAL);
+  REFUSED(hdfsChown(fs, "/info/b", NULL, NULL), EINVAL);
+  REFUSED(hdfsChmod(fs, "/info/b", -1), EINVAL);
+  REFUSED(hdfsUtime(fs, "/info/b", 0, 0), EINVAL);
+  REFUSED(hdfsTruncateFile(fs, "/info/b", 5), EPERM);
+  REFUSED(hdfsTruncateFile(fs, "/info", 0), EISDIR);
+  REFUSED(hdfsTruncateFile(NULL, "/info", 0), EBADF);
+  hdfsFile open = hdfsOpenFile(fs, "/info/b", O_RDONLY, 0, 0, 0);
+  CHECK(open);
+  REFUSED(hdfsTruncateFile(fs, "/info/b", 0), EBUSY);
+  CHECK(hdfsCloseFile(fs, open) == 0);
+
+  char*** hosts = hdfsGetHosts(fs, "/info/b", 0, 100);
+  CHECK(hosts && hosts[0] && hosts[0][0] && !hosts[1]);
+  hdfsFreeHosts(hosts);
+  CHECK(hdfsGetHosts(fs, "/info/b", 4, 1) == NULL && errno == EINVAL);
+  CHECK(hdfsGetHosts(fs, "/info/b", -1, 1) == NULL && errno == EINVAL);
+
+  CHECK(hdfsGetDefaultBlockSize(fs) == 256 << 20);
+  CHECK(hdfsGetDefaultBlockSizeAtPath(fs, "/info/no/such") > 0);
+  CHECK(hdfsGetDefaultBlockSizeAtPath(fs, "/nowhere") == 256 << 20);
+  CHECK(hdfsGetCapacity(fs) > 0 && hdfsGetUsed(fs) >= 0);
+  CHECK(hdfsGetNameContainerSizeBytes(fs, "/info/b") > 0);
+  CHECK(hdfsGetNameContainerSizeBytes(fs, "/missing") == 0);
+  char* volume = hdfsGetVolumeName(fs, 10);
+  CHECK(volume && *volume);
+  free(volume);
+  CHECK(hdfsGetVolumeName(fs, 4711) == NULL);
+
+  char value[5] = "old";
+  CHECK(hdfsSetXattr(fs, "/info/b", "user.color", 10, "blue", 4) == 0);
+  CHECK(hdfsGetXattr(fs, "/info/b", "user.color", NULL, 0) == 4);
+  REFUSED(hdfsGetXattr(fs, "/info/b", "user.color", value, 3), ERANGE);
+  CHECK(hdfsGetXattr(fs, "/info/b", "user.color", value, 4) == 4 && !strcmp(value, "blue"));
+  REFUSED(hdfsSetXattr(fs, "/info/b", "color", 5, "blue", 4), EINVAL);
+  REFUSED(hdfsSetXattr(fs, "/info/b", "user.color", 10, "blue", -4), EINVAL);
+  REFUSED(hdfsGetXattr(fs, "/info/b", NULL, NULL, 0), EINVAL);
+}
+
+static void Settings(hdfsFS fs) {
+  CHECK(hdfsSetRpcTimeout(60) == 0);
+  REFUSED(hdfsSetRpcTimeout(0), EINVAL);
+  CHECK(hdfsSetThreads(8) == 4 && hdfsSetThreads(4) == 8);
+  REFUSED(hdfsSetThreads(0), EINVAL);
+  CHECK(updateDivaInfo(fs) == 0 && divaInfoFileModTime(fs) >= 0);
+  REFUSED(updateDivaInfo(NULL), EBADF);
+  markAsHostStats(fs);
+}
+
 int main(void) {
+  CHECK(hdfsSetThreads(4) == 0);
   Connect();
   hdfsFS fs = hdfsConnect("default", 0);
   CHECK(fs);
+  Names(fs);
+  Information(fs);
+  Settings(fs);
 
   char* written = malloc(kSize);
   char* read = malloc(kSize);

@@ -383,6 +383,21 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // `usePhantomFilesDir` is set.
   [[nodiscard]] int GetPhantomFilesDirFid(const Fid& file, Fid* directory);
 
+  // ---- Extended attributes. EINVAL for a name that is neither "ace" nor of one of the classes
+  // "user.", "trusted.", "system.", "security." and "raw.".
+
+  [[nodiscard]] int SetXAttr(const Fid& fid, const std::string& name, const std::string& value);
+  [[nodiscard]] int GetXAttr(const Fid& fid, const std::string& name, std::string* value);
+  [[nodiscard]] int RemoveXAttr(const Fid& fid, const std::string& name);
+
+  // ---- What numbers stand for
+
+  [[nodiscard]] int GetVolumeName(uint32_t volId, std::string* name);
+  // A path by which the file can be reached. ENAMETOOLONG for more than 4095 characters.
+  [[nodiscard]] int GetMountPath(const Fid& fid, std::string* path);
+  // The size in bytes of the container in which the file's name lies.
+  [[nodiscard]] int GetNameContainerSize(const Fid& fid, uint64_t* size);
+
   // ---- What is known of paths. Needed by whoever learns of changes that others made.
 
   void DeletePathFromCache(std::string_view path);
@@ -420,6 +435,9 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // has no container.
   [[nodiscard]] int FetchFidsForChunks(const Inode& inode, uint64_t chunkIndex, std::span<Fid> fids,
                                        uint64_t* bitmap);
+  // The hosts and ports of the servers that hold a byte of the file. None for a hole.
+  [[nodiscard]] int GetFidMap(const Inode& inode, uint64_t start,
+                              std::vector<std::string>* hostnames, std::vector<uint16_t>* ports);
   // The fid of a chunk that is to be written, made if there is none.
   [[nodiscard]] int AllocateFid(const Inode& inode, uint64_t chunkIndex, Fid* fid);
 

@@ -114,7 +114,7 @@ int StartWriting(const KivClientInitParams& params) {
             err);
     return err;
   }
-  g_WriteQueue.Init(params.GetDefaultNumberOfFlushers());
+  g_WriteQueue.Init(params.get_numWriters());
   return 0;
 }
 

@@ -3,6 +3,7 @@
 
 #include "fs/client/fileclient/cc/core/fscall.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
@@ -59,6 +60,14 @@ int KivClient::AllocateFid(const Inode& inode, uint64_t chunkIndex, Fid* fid) {
     cidCache_->AddContainerInfo(fid->cid, response.cinfo(), "AllocateFid");
   }
   return 0;
+}
+
+int KivClient::GetFidMap(const Inode& inode, uint64_t start, std::vector<std::string>* hostnames,
+                         std::vector<uint16_t>* ports) {
+  Fid fid;
+  if (int err = fidmap_->GetFidForOffset(inode, start, !Fidmap::IsUpdate, &fid)) return err;
+  if (fid.cid == 0) return 0;
+  return cidCache_->GetHostsPortsForCid(fid.cid, hostnames, ports, nullptr, nullptr);
 }
 
 }  // namespace kivo::fs

@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/core/user_names.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
+#include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/export.h"
 #include "fs/common/security/security.h"
 
@@ -61,6 +62,14 @@ const ClientLease* GetKivClntFromFS(const hdfs_internal* fs) {
     SetThreadLocalUserInfo(user.userID, user.groups, kNoGroup, user.encryptedImpersonationMsg);
   }
   return &fs->client;
+}
+
+PathCall::PathCall(const hdfs_internal* fs, const char* givenPath) : client(GetKivClntFromFS(fs)) {
+  if (!client) return;
+  const int err = FullPath(givenPath, &path);
+  if (err == 0) return;
+  Refuse(givenPath && *givenPath ? "Failed to parse uri" : "NULL or Invalid path", err);
+  client = nullptr;
 }
 
 }  // namespace kivo::fs

@@ -41,4 +41,16 @@ inline int Refuse(const char* message, int err = EINVAL) {
 // handle that is none.
 const ClientLease* GetKivClntFromFS(const hdfs_internal* fs);
 
+// A call on a path begins. It is false, with errno set, when the handle or the path is none.
+//
+//   const PathCall call(fs, path);
+//   return call ? Report(truncate(*call.client, call.path, 0)) : -1;
+struct PathCall {
+  PathCall(const hdfs_internal* fs, const char* givenPath);
+  explicit operator bool() const { return client != nullptr; }
+
+  const ClientLease* client;
+  std::string path;  // the whole one
+};
+
 }  // namespace kivo::fs

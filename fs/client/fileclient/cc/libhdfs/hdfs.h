@@ -14,6 +14,7 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <stddef.h>
 #include <stdint.h>
 #include <time.h>
 
@@ -101,8 +102,129 @@ int hdfsFileGetReadStatistics(hdfsFile file, struct hdfsReadStatistics** stats);
 int64_t hdfsReadStatisticsGetRemoteBytesRead(const struct hdfsReadStatistics* stats);
 void hdfsFileFreeReadStatistics(struct hdfsReadStatistics* stats);
 
+/* ---- Directories and names */
+
+/* With those above it that are missing. One that is there already will do. */
+int hdfsCreateDirectory(hdfsFS fs, const char* path);
+/* Also tells the size of the container that holds the directory's name. */
+int hdfsCreateDirectory2(hdfsFS fs, const char* path, tSize* nameSizeInBytes);
+/* A directory that is not empty goes only with `recursive`. */
+int hdfsDelete(hdfsFS fs, const char* path, int recursive);
+/* Into `newPath` if that is a directory; in its place if it is a file. No URIs. */
+int hdfsRename(hdfsFS fs, const char* oldPath, const char* newPath);
+/* 0 if there is such a path. */
+int hdfsExists(hdfsFS fs, const char* path);
+/* The same, asked of the servers and not of this process's memory. */
+int hdfsExists2(hdfsFS fs, const char* path);
+
+/* Where relative paths begin, for the whole process. A buffer that is too short is filled without
+ * a final 0. */
+char* hdfsGetWorkingDirectory(hdfsFS fs, char* buffer, size_t bufferSize);
+int hdfsSetWorkingDirectory(hdfsFS fs, const char* path);
+
+/* These fail with EOPNOTSUPP. */
+int hdfsCopy(hdfsFS srcFS, const char* src, hdfsFS dstFS, const char* dst);
+int hdfsMove(hdfsFS srcFS, const char* src, hdfsFS dstFS, const char* dst);
+int hdfsSetReplication(hdfsFS fs, const char* path, int16_t replication);
+
+/* ---- What there is */
+
+typedef enum tObjectKind {
+  kObjectKindFile = 'F', /* and all that is no directory */
+  kObjectKindDirectory = 'D'
+} tObjectKind;
+
+typedef struct hdfsFileInfo {
+  tObjectKind mKind;
+  char* mName; /* the whole path */
+  tTime mLastMod;
+  tOffset mSize;
+  short mReplication;
+  tOffset mBlockSize;
+  char* mOwner;
+  char* mGroup;
+  short mPermissions;
+  tTime mLastAccess;
+} hdfsFileInfo;
+
+/* An empty directory gives an array of none, not NULL. */
+hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries);
+/* Of a symbolic link itself. */
+hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path);
+void hdfsFreeFileInfo(hdfsFileInfo* hdfsInfo, int numEntries);
+
+/* The hosts that hold a part of a file: a list for each chunk, all lists ended by NULL. */
+char*** hdfsGetHosts(hdfsFS fs, const char* path, tOffset start, tOffset length);
+void hdfsFreeHosts(char*** blockHosts);
+
+tOffset hdfsGetDefaultBlockSize(hdfsFS fs);
+/* The size for a file that would be made there. */
+tOffset hdfsGetDefaultBlockSizeAtPath(hdfsFS fs, const char* path);
+/* Of the cluster, in bytes. */
+tOffset hdfsGetCapacity(hdfsFS fs);
+tOffset hdfsGetUsed(hdfsFS fs);
+
+/* ---- Attributes */
+
+/* NULL leaves the owner or the group as it is, and so does 0 a time. */
+int hdfsChown(hdfsFS fs, const char* path, const char* owner, const char* group);
+int hdfsChmod(hdfsFS fs, const char* path, short mode);
+int hdfsUtime(hdfsFS fs, const char* path, tTime mtime, tTime atime);
+/* Cuts a file that nobody in this process has open. Returns 1. */
+int hdfsTruncateFile(hdfsFS fs, const char* path, tOffset newlength);
+
+/* Names begin with "user.", "trusted.", "system.", "security." or "raw.". */
+int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int nameLen, char* value,
+                 int valueLen);
+/* Returns the length of the value; with NULL and 0 only that. ERANGE when it is greater than
+ * `size`. */
+int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_t size);
+
+/* ---- The library and the cluster */
+
+/* How long a request may take with all its tries: 30 to 904 seconds. */
+int hdfsSetRpcTimeout(int seconds);
+/* How many threads send what was written. Counts before the first connection. Returns the number
+ * before. */
+int hdfsSetThreads(int threads);
+
+/* The size of the container that holds the name, 0 when it cannot be told. */
+tSize hdfsGetNameContainerSizeBytes(hdfsFS fs, const char* path);
+/* To be freed by the caller. */
+char* hdfsGetVolumeName(hdfsFS fs, uint32_t volid);
+
 #ifdef __cplusplus
 }
 #endif
+
+/* ---- Calls whose names are those of C++ in the library. C programs may use them, too. */
+
+#ifdef __cplusplus
+#define KIVO_CPP_NAME(name)
+#else
+#include <stdbool.h>
+#define KIVO_CPP_NAME(name) __asm__(name)
+#endif
+
+/* Gives a file one more name; into `newPath` if that is a directory. No URIs. */
+int hdfsCreateHardlink(hdfsFS fs, const char* oldPath, const char* newPath)
+    KIVO_CPP_NAME("_Z18hdfsCreateHardlinkP13hdfs_internalPKcS2_");
+int hdfsCreateDirectoryInternal(hdfsFS fs, const char* path, tSize* nameSizeInBytes, int mode)
+    KIVO_CPP_NAME("_Z27hdfsCreateDirectoryInternalP13hdfs_internalPKcPii");
+int hdfsExistsCommon(hdfsFS fs, const char* path, bool skipCache)
+    KIVO_CPP_NAME("_Z16hdfsExistsCommonP13hdfs_internalPKcb");
+/* -1 leaves an id as it is. */
+int hdfsChown2(hdfsFS fs, const char* path, int uid, int gid)
+    KIVO_CPP_NAME("_Z10hdfsChown2P13hdfs_internalPKcii");
+int hdfsUtimeMillis(hdfsFS fs, const char* path, uint64_t mtime, uint64_t atime)
+    KIVO_CPP_NAME("_Z15hdfsUtimeMillisP13hdfs_internalPKcmm");
+
+/* For the host-statistics service: tells that the connection is its own; has the list of the
+ * cluster's location servers brought up to date; when that last changed, in seconds. */
+void markAsHostStats(hdfsFS fs) KIVO_CPP_NAME("_Z15markAsHostStatsP13hdfs_internal");
+int updateDivaInfo(hdfsFS fs) KIVO_CPP_NAME("_Z14updateDivaInfoP13hdfs_internal");
+int divaInfoFileModTime(hdfsFS fs) KIVO_CPP_NAME("_Z19divaInfoFileModTimeP13hdfs_internal");
+
+#undef KIVO_CPP_NAME
 
 #endif

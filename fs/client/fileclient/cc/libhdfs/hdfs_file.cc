@@ -4,7 +4,6 @@
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
-#include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/clustertable.h"
 #include "fs/common/errors.h"
 #include "fs/common/export.h"
@@ -45,17 +44,14 @@ const char* WrongRange(const void* buffer, tSize length, tOffset position = 0) {
   return nullptr;
 }
 
-int OpenFile(const ClientLease& client, const char* path, int flags, tSize blocksize,
-             tSize* nameSizeInBytes, std::unique_ptr<InodePlus>* file) {
-  if (!path || !*path) return Refuse("NULL or Invalid path");
+int OpenFile(const PathCall& call, int flags, tSize blocksize, tSize* nameSizeInBytes,
+             std::unique_ptr<InodePlus>* file) {
   if (blocksize < 0) return Refuse("blocksize cannot be negative");
   if (blocksize % 65536 != 0) {
     return Refuse("blocksize should be either 0 or a multiple of 65536");
   }
-  std::string full;
-  if (FullPath(path, &full)) return Refuse("Failed to parse uri");
   if ((flags & O_ACCMODE) == O_RDONLY) {
-    return Report(kivo::fs::open(client, full, INPUT_STREAM, file));
+    return Report(kivo::fs::open(*call.client, call.path, INPUT_STREAM, file));
   }
   const FCClusterConfParser& settings = *ccp;
   uint64_t nameSize = 0;
@@ -64,8 +60,8 @@ int OpenFile(const ClientLease& client, const char* path, int flags, tSize block
                         .keepContents = (flags & O_APPEND) != 0};
   if (blocksize == 0 && settings.chunkSizePresentInConf) options.chunkSize = settings.chunkSize;
   if (nameSizeInBytes) options.nameSizeInBytes = &nameSize;
-  const int err =
-      create(client, full, flags & O_WRONLY ? OUTPUT_STREAM : READ_WRITE_STREAM, options, file);
+  const hdfsStreamType type = flags & O_WRONLY ? OUTPUT_STREAM : READ_WRITE_STREAM;
+  const int err = create(*call.client, call.path, type, options, file);
   if (nameSizeInBytes) *nameSizeInBytes = static_cast<tSize>(nameSize);
   if (err == 0 && options.keepContents) (*file)->seek((*file)->inode().fileSize());
   return Report(err);
@@ -77,10 +73,10 @@ extern "C" {
 
 KIVO_EXPORT hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int, short,
                                    tSize blocksize, tSize* nameSizeInBytes) {
-  const ClientLease* client = GetKivClntFromFS(fs);
-  if (!client) return nullptr;
+  const PathCall call(fs, path);
+  if (!call) return nullptr;
   auto file = std::make_unique<hdfsFile_internal>();
-  if (OpenFile(*client, path, flags, blocksize, nameSizeInBytes, &file->file) != 0) return nullptr;
+  if (OpenFile(call, flags, blocksize, nameSizeInBytes, &file->file) != 0) return nullptr;
   return file.release();
 }
 

@@ -57,10 +57,14 @@ void CleanupStaleClients() {
   }
 }
 
+std::atomic<int> hdfsNumWriterThreads = 0;  // 0: the site file says
+
 int InitOnce(const ConnectOptions& options) {
   static KivClientInitParams params;
   InterfaceOptions interface;
   if (int err = parseOptions(options.coreSitePath, &params, &interface)) return err;
+  if (hdfsNumWriterThreads != 0) params.numWriters = hdfsNumWriterThreads;
+  hdfsNumWriterThreads = params.get_numWriters();
   CommonInitOptions common{.numRpcThreads = options.numRpcThreads,
                            .retryOnBindError = params.bindRetries};
   if (const char* count = getenv("KIVO_CLIENT_NUM_RPC_THREADS"); count && atoi(count) >= 1) {
@@ -123,6 +127,8 @@ int init(const ConnectOptions& options) {
   if (err == 0) clientInit = true;
   return err;
 }
+
+int setWriterThreads(int threads) { return hdfsNumWriterThreads.exchange(threads); }
 
 int connectCluster(const char* host, uint16_t port, ClientLease* lease,
                    const ConnectOptions& options) {

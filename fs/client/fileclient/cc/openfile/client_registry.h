@@ -46,6 +46,10 @@ struct ConnectOptions {
 // RPC layer. Once per process; a later call goes on where a failed one stopped.
 [[nodiscard]] int init(const ConnectOptions& options = {});
 
+// How many threads are to send what was written, whatever the site file says. Counts before init.
+// Returns the number before; 0: none was set.
+int setWriterThreads(int threads);
+
 // The client of a cluster, opened if need be. Without a port, `host` is the cluster's name, and
 // "default" the first of the clusters file; else it is one of its hosts, also of a cluster that no
 // file names.

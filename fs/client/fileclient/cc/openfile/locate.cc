@@ -25,23 +25,31 @@ int EnterCluster(const std::string& trail, ClientLease* client, std::string* pat
 
 }  // namespace
 
-int Locate(const ClientLease& client, std::string_view path, Located* found,
-           const LocateOptions& options) {
+int FollowClusters(const ClientLease& client, std::string_view path, Located* found,
+                   const PathOperation& operation) {
   found->client = client;
   found->path = path;
   for (int clusters = 0; clusters < kMaxClusters; ++clusters) {
     std::string trail;
-    found->attr = {};
-    int err = found->client->LookupFid(found->path, &found->fid, &found->attr, &trail,
-                                       {.resolveLast = options.resolveLast});
-    if (err == 0 && !found->attr.valid) err = found->client->GetAttr(found->fid, &found->attr);
-    if (err != kErrPathInOtherCluster || trail.empty()) {
-      if (err == 0) found->client->GetFileSizeFromCache(found->fid, &found->attr.fileSize);
-      return err;
-    }
+    const int err = operation(*found->client, found->path, &trail);
+    if (err != kErrPathInOtherCluster || trail.empty()) return err;
     if (int hop = EnterCluster(trail, &found->client, &found->path)) return hop;
   }
   return ELOOP;
+}
+
+int Locate(const ClientLease& client, std::string_view path, Located* found,
+           const LocateOptions& options) {
+  KivClntFileAttr* const attr = options.needsAttr ? &found->attr : nullptr;
+  const auto lookUp = [&](KivClient& there, const std::string& name, std::string* trail) {
+    found->attr = {};
+    const int err =
+        there.LookupFid(name, &found->fid, attr, trail, {.resolveLast = options.resolveLast});
+    return err != 0 || !attr || attr->valid ? err : there.GetAttr(found->fid, attr);
+  };
+  const int err = FollowClusters(client, path, found, lookUp);
+  if (err == 0 && attr) found->client->GetFileSizeFromCache(found->fid, &attr->fileSize);
+  return err;
 }
 
 int LocateParent(const ClientLease& client, std::string_view path, Located* parent,

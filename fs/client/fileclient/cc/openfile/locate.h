@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cerrno>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -22,26 +23,44 @@ struct Located {
   KivClntFileAttr attr;
 };
 
+inline bool InSameCluster(const Located& a, const Located& b) {
+  return a.client->clusterName_ == b.client->clusterName_;
+}
+
 struct LocateOptions {
   bool resolveLast = true;  // false: a symbolic link at the end is the answer itself
+  bool needsAttr = true;    // false: `attr` may stay empty, which can save a request
 };
 
-// ELOOP for a path that passes through too many clusters.
+// Does something with a path in the cluster to which it leads: `operation` tells by *trail and
+// kErrPathInOtherCluster that this is another one. Sets the client and the path of `found`. ELOOP
+// for a path that passes through too many clusters.
+using PathOperation =
+    std::function<int(KivClient& client, const std::string& path, std::string* trail)>;
+[[nodiscard]] int FollowClusters(const ClientLease& client, std::string_view path, Located* found,
+                                 const PathOperation& operation);
+
 [[nodiscard]] int Locate(const ClientLease& client, std::string_view path, Located* found,
                          const LocateOptions& options = {});
 
-// Looks a path up and does something with the file. Names are remembered for a while: when the file
-// turns out to be gone, the path is looked up anew and the operation done once more.
+// Names are remembered for a while. When it turns out that the file behind one is gone, the path is
+// forgotten and all done once more, from the look-up on.
+template <class Attempt>
+[[nodiscard]] int TwiceIfStale(const Located& found, Attempt attempt) {
+  const int err = attempt();
+  if ((err != ESTALE && err != ENOENT) || !found.client) return err;
+  found.client->DeletePathFromCache(found.path);
+  return attempt();
+}
+
+// Looks a path up and does something with the file, twice if need be.
 template <class Operation>
 [[nodiscard]] int WithStaleRetry(const ClientLease& client, std::string_view path, Located* found,
                                  const LocateOptions& options, Operation operation) {
-  int err = Locate(client, path, found, options);
-  if (err == 0) err = operation(*found);
-  if (err != ESTALE && err != ENOENT) return err;
-  if (!found->client) return err;
-  found->client->DeletePathFromCache(found->path);
-  err = Locate(client, path, found, options);
-  return err != 0 ? err : operation(*found);
+  return TwiceIfStale(*found, [&] {
+    const int err = Locate(client, path, found, options);
+    return err != 0 ? err : operation(*found);
+  });
 }
 
 // Where a new name would go: the directory, looked up, and the last name of the path.

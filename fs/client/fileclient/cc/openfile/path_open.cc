@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/core/fscall.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
+#include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -52,10 +53,7 @@ int create(const ClientLease& client, const std::string& path, hdfsStreamType ty
   Located parent;
   int err = Locate(client, parentPath, &parent);
   if (err == ENOENT) {
-    Fid made;
-    std::string trail;
-    err =
-        parent.client->TraverseAndCreateDirs(parent.path, "", {.mode = 0777}, true, &made, &trail);
+    err = mkdirs(client, parentPath, {.mode = 0777});
     if (err == 0) err = Locate(client, parentPath, &parent);
   }
   if (err != 0) return err;

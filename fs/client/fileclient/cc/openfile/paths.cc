@@ -43,7 +43,7 @@ std::string getWorkingDirectory() {
 int setWorkingDirectory(const std::string& path) {
   const char* within = parsePath(path.c_str());
   if (!within || !*within) return EINVAL;
-  std::string directory = *within == '/' ? within : getWorkingDirectory() + "/" + within;
+  std::string directory = AbsolutePath(within);
   constexpr std::string_view kUser = "$USERNAME";
   if (directory.find(kUser) != std::string::npos) {
     const std::string user = apiCommonGetUserName(getuid());
@@ -56,18 +56,23 @@ int setWorkingDirectory(const std::string& path) {
   return 0;
 }
 
+std::string AbsolutePath(std::string_view path) {
+  if (path.starts_with('/')) return std::string(path);
+  return getWorkingDirectory().append("/").append(path);
+}
+
 int FullPath(const char* path, std::string* full) {
-  const char* within = path && *path ? parsePath(path) : nullptr;
+  const char* within = path ? parsePath(path) : nullptr;
   if (!within || !*within) return EINVAL;
-  *full = *within == '/' ? within : getWorkingDirectory() + "/" + within;
-  return normalize(full);
+  *full = AbsolutePath(within);
+  return full->size() > kMaxPath ? ENAMETOOLONG : 0;
 }
 
 int SplitPath(std::string_view path, std::string* parent, std::string* leaf) {
   while (path.size() > 1 && path.back() == '/') path.remove_suffix(1);
   const size_t slash = path.rfind('/');
   *leaf = path.substr(slash + 1);
-  if (leaf->empty()) return EINVAL;
+  if (leaf->empty() || *leaf == "." || *leaf == "..") return EINVAL;
   *parent = slash == 0 || slash == path.npos ? "/" : path.substr(0, slash);
   return 0;
 }

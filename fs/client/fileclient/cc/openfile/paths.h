@@ -17,10 +17,15 @@ const char* parsePath(const char* uri);
 std::string getWorkingDirectory();
 [[nodiscard]] int setWorkingDirectory(const std::string& path);
 
-// The whole path that a caller means, normalized. EINVAL for what parsePath refuses.
+// A relative path from there on, an absolute one as it is.
+std::string AbsolutePath(std::string_view path);
+
+// The whole path that a caller means. EINVAL for what parsePath refuses, ENAMETOOLONG for more than
+// kMaxPath characters.
+inline constexpr size_t kMaxPath = 4095;
 [[nodiscard]] int FullPath(const char* path, std::string* full);
 
-// Takes the last name off a path. EINVAL when there is none: for the root.
+// Takes the last name off a path. EINVAL when there is none: for the root, "." and "..".
 [[nodiscard]] int SplitPath(std::string_view path, std::string* parent, std::string* leaf);
 
 }  // namespace kivo::fs
