@@ -41,6 +41,10 @@ class IdleFlusherList {
   void RunIdleFlusher();
 
  private:
+  struct IdleBuffer {
+    InodeRef inode;
+    uint32_t timestamp;  // in seconds
+  };
   struct InodeDeferredOp {
     InodeRef inode;
     InodeDeferredOpType type;
@@ -60,16 +64,12 @@ class IdleFlusherList {
   PeriodicThread thread_;
   std::atomic<bool> isRunning_ = false;
 
-  struct IdleBuffer {
-    InodeRef inode;
-    uint32_t timestamp;  // in seconds
-  };
   std::mutex idleListLock_;  // guards the buffers, by their numbers: the oldest first
   std::map<uint64_t, IdleBuffer> idleBuffers_;
   uint64_t lastIdleId_ = 0;
 
   std::mutex
-      deferredOpLock_;  // guards the pending operations, by age, and what inodes have of them
+      deferredOpLock_;  // guards what is pending, the oldest first, and what inodes have of it
   Ops deferredOps_;
   uint64_t lastOpId_ = 0;
   std::condition_variable opDone_;

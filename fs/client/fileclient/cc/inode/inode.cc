@@ -44,6 +44,11 @@ void Inode::AttrsChanged(uint64_t oldSize, bool touch) {
   if (touch) lastTouched_ = NowSecs();
 }
 
+void Inode::OutdateAttrs() {
+  std::lock_guard lock(sizeLock_);
+  fattr_.valid = false;
+}
+
 void Inode::UpdateFattrMTime(const AttrMsg& message) {
   if (!message.has_mtime()) return;
   std::lock_guard lock(sizeLock_);

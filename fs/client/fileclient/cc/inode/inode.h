@@ -173,7 +173,6 @@ class Inode {
   // ---- Guarded by the table's mutex. Only `ref_` also grows without it, when it is not 0.
 
   std::atomic<uint32_t> ref_ = 0;
-  bool valid_ = true;         // the table finds it
   bool markDeleted_ = false;  // unlinked when the last user has gone
   std::list<Inode*>::iterator lru_;
 
@@ -185,6 +184,7 @@ class Inode {
   uint64_t minSeen_ = ~uint64_t{0};
   uint32_t lastTouched_ = 0;  // when the server told them, in seconds
   void AttrsChanged(uint64_t oldSize, bool touch);
+  void OutdateAttrs();
 
   // ---- Writing
 

@@ -42,12 +42,6 @@ InodeRef InodeTab::Hold(Inode* inode) {
   return InodeRef(inode);
 }
 
-// Keeps an inode from being found, with the mutex held.
-void InodeTab::Forget(Inode* inode) {
-  if (inode->valid_) inodes_.erase(inode->primaryFid_);
-  inode->valid_ = false;
-}
-
 InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const LearntAttrs& attrs, Update update) {
   std::lock_guard lock(itabMtx_);
   Inode*& slot = inodes_[fid];
@@ -82,13 +76,13 @@ void InodeTab::Release(Inode* inode) {
   std::unique_ptr<Inode> ended;
   std::unique_lock lock(itabMtx_);
   if (--inode->ref_ > 0) return;  // found again meanwhile
-  if (inode->valid_ && !inode->markDeleted_ && (inode->IsTable() || inode->IsStripelet())) {
+  if (!inode->markDeleted_ && (inode->IsTable() || inode->IsStripelet())) {
     inode->lru_ = lru_.insert(lru_.end(), inode);
     if (lru_.size() <= MaxInodeCount) return;
     inode = lru_.front();
     lru_.pop_front();
   }
-  Forget(inode);
+  inodes_.erase(inode->primaryFid_);
   lock.unlock();
   ended.reset(inode);  // nobody else has it or can find it
   if (!inode->markDeleted_) return;
@@ -102,10 +96,13 @@ void InodeTab::Invalidate(const Fid& fid, bool force) {
   std::unique_ptr<Inode> ended;
   std::lock_guard lock(itabMtx_);
   Inode* inode = Find(fid);
-  if (!inode || (inode->ref_ > 0 && !force)) return;
-  Forget(inode);
-  if (inode->ref_ > 0) return;
+  if (!inode) return;
+  if (inode->ref_ > 0) {
+    if (force) inode->OutdateAttrs();
+    return;
+  }
   lru_.erase(inode->lru_);
+  inodes_.erase(fid);
   ended.reset(inode);
 }
 

@@ -92,8 +92,9 @@ class InodeTab {
   // The inode of a file that somebody uses, else none.
   InodeRef Lookup(const Fid& fid);
 
-  // Forgets a file if nobody uses it, or with `force` anyhow: its users go on with the inode they
-  // have, others get a new one.
+  // Forgets a file that nobody uses. With `force`, what is known of one in use is outdated, too,
+  // until the server is asked again; its users still share one inode, and with it the order of
+  // writes.
   void Invalidate(const Fid& fid, bool force);
 
   // Has a file that somebody uses unlinked, by its new name in `parent`, when its last user has
@@ -134,7 +135,6 @@ class InodeTab {
   Inode* Find(const Fid& fid);
   InodeRef Hold(Inode* inode);
   void Release(Inode* inode);
-  void Forget(Inode* inode);
   void BufferMade();
   void BufferDone();
 

@@ -47,12 +47,14 @@ TEST_F(InodeTabTest, UsersOfAFileShareItsInode) {
   table.CreateOrUpdate(kFile, Attrs(FTRegular, 0, 200));
   EXPECT_EQ(other->fileSize(), 200);
 
-  // Its users keep an inode that is no longer true, new ones get another.
+  // Also when what is known of the file is no longer true.
   table.Invalidate(kFile, false);
-  EXPECT_EQ(table.Lookup(kFile).get(), one.get());
+  EXPECT_TRUE(IsKnown(kFile));
   table.Invalidate(kFile, true);
-  EXPECT_FALSE(table.Lookup(kFile));
-  EXPECT_NE(table.CreateOrUpdate(kFile).get(), one.get());
+  EXPECT_FALSE(IsKnown(kFile));
+  EXPECT_EQ(table.Lookup(kFile).get(), one.get());
+  table.Refresh(kFile, Attrs(FTRegular));
+  EXPECT_TRUE(IsKnown(kFile));
 }
 
 TEST_F(InodeTabTest, RemembersTablesAndStripeletsOnly) {
