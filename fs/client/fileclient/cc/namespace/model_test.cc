@@ -1,0 +1,310 @@
+// Threads change one tree through the client, and a plain model of it in the same way. What the
+// client answers must be what the model says, whatever it remembers and whoever else asks for the
+// same names at that moment; in the end the trees agree.
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+#include <thread>
+
+#include "fs/client/fileclient/cc/core/fake_clock.h"
+#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/common/errors.h"
+#include "fs/proto/common.pb.h"
+#include "testing/cluster/bare_user.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr char kVolume[] = "/v";  // where a volume is mounted
+
+std::string ParentOf(const std::string& path) { return path.substr(0, path.rfind('/')); }
+std::string NameOf(const std::string& path) { return path.substr(path.rfind('/') + 1); }
+
+// A tree, by the paths that go through no link. The root's is empty.
+class Model {
+ public:
+  // What has a path; FTInval when nothing has.
+  FileType TypeOf(const std::string& path) const {
+    if (path.empty()) return FTDirectory;
+    const auto found = nodes_.find(path);
+    return found == nodes_.end() ? FTInval : found->second.type;
+  }
+
+  // Finds where a path leads: an error, or a path in a directory that exists.
+  int Find(const std::string& path, bool resolveLast, std::string* found) const {
+    int links = 0;
+    return Find(path, resolveLast, &links, found);
+  }
+
+  int Make(const std::string& path, FileType type, const std::string& target = {}) {
+    return nodes_.try_emplace(path, Node{type, target}).second ? 0 : EEXIST;
+  }
+  int Remove(const std::string& path, bool isDirectory) {
+    const FileType type = TypeOf(path);
+    if (type == FTInval) return ENOENT;
+    if (isDirectory && type != FTDirectory) return ENOTDIR;
+    if (!isDirectory && type == FTDirectory) return EISDIR;
+    if (!Below(path).empty()) return ENOTEMPTY;
+    nodes_.erase(path);
+    return 0;
+  }
+  int RemoveTree(const std::string& path) {
+    if (TypeOf(path) == FTDirectory) {
+      for (const std::string& below : Below(path)) nodes_.erase(below);
+    }
+    return Remove(path, true);
+  }
+  int Rename(const std::string& from, const std::string& to) {
+    const FileType moved = TypeOf(from), replaced = TypeOf(to);
+    if (IsInVolume(from) != IsInVolume(to)) return EXDEV;
+    if (moved == FTInval) return ENOENT;
+    if (moved == FTDirectory && to.starts_with(from + '/')) return EINVAL;
+    if (from == to) return 0;
+    if (replaced != FTInval) {
+      if ((moved == FTDirectory) != (replaced == FTDirectory)) {
+        return replaced == FTDirectory ? EISDIR : ENOTDIR;
+      }
+      if (!Below(to).empty()) return ENOTEMPTY;
+    }
+    for (const std::string& below : Below(from)) {
+      nodes_[to + below.substr(from.size())] = nodes_[below];
+      nodes_.erase(below);
+    }
+    nodes_[to] = nodes_[from];
+    nodes_.erase(from);
+    return 0;
+  }
+
+  std::vector<std::string> Below(const std::string& directory) const {
+    std::vector<std::string> below;
+    for (auto i = nodes_.lower_bound(directory + '/');
+         i != nodes_.end() && i->first.starts_with(directory + '/'); ++i) {
+      below.push_back(i->first);
+    }
+    return below;
+  }
+
+ private:
+  struct Node {
+    FileType type;
+    std::string target;  // of a link: from the root, or from where the link is
+  };
+
+  static bool IsInVolume(const std::string& path) {
+    return path.starts_with(std::string(kVolume) + '/');
+  }
+
+  int Find(const std::string& path, bool resolveLast, int* links, std::string* found) const {
+    if (path.empty()) {
+      found->clear();
+      return 0;
+    }
+    std::string parent;
+    if (int err = Find(ParentOf(path), true, links, &parent)) return err;
+    const FileType type = TypeOf(parent);
+    if (type != FTDirectory) return type == FTInval ? ENOENT : ENOTDIR;
+    const std::string name = NameOf(path);
+    *found = name == ".." ? parent.empty() ? parent : ParentOf(parent) : parent + '/' + name;
+    if (TypeOf(*found) != FTSymlink || !resolveLast) return 0;
+    if (++*links > 31) return ELOOP;
+    const std::string& target = nodes_.at(*found).target;
+    return Find(target.starts_with('/') ? target : parent + '/' + target, true, links, found);
+  }
+
+  std::map<std::string, Node> nodes_;
+};
+
+class ModelTest : public testing::Test {
+ protected:
+  using Random = std::minstd_rand;
+
+  // Names are few, so that the same ones come again and again.
+  static std::string RandomPath(Random& random) {
+    std::string path = random() % 5 == 0 ? kVolume : "";
+    for (int depth = 1 + random() % 3; depth > 0; --depth) {
+      path += '/';
+      path += "abcd"[random() % 4];
+    }
+    return path;
+  }
+
+  // Does something to a path, here and there, and compares the results.
+  void Step(Random& random) {
+    const std::string path = RandomPath(random);
+    const std::string name = NameOf(path);
+    std::string place, target;
+    int expected = model.Find(path, false, &place);
+    Fid parent;
+    KivClntFileAttr attr;
+    int err = client->LookupFid(ParentOf(path), &parent, random() % 2 ? &attr : nullptr);
+    if (err == 0 && !IsDirectory(parent)) err = ENOTDIR;
+    ASSERT_EQ(err, expected) << path;
+    if (err != 0) return;
+
+    switch (random() % 10) {
+      case 0: {
+        InodeRef file;
+        err = client->Create(parent, name, {}, &file);
+        expected = model.TypeOf(place) == FTDirectory ? EISDIR : model.Make(place, FTRegular);
+        break;
+      }
+      case 1:
+      case 2: {
+        Fid made;
+        err = client->TraverseAndCreateDirs(ParentOf(path), name, {}, false, &made);
+        expected = model.Make(place, FTDirectory);
+        std::string end;
+        if (expected == EEXIST && model.TypeOf(place) == FTDirectory) expected = 0;
+        if (expected == EEXIST && model.TypeOf(place) == FTSymlink) {
+          expected = model.Find(path, true, &end);
+          if (expected == 0 && model.TypeOf(end) == FTInval) expected = ENOENT;
+          if (expected == 0 && model.TypeOf(end) != FTDirectory) expected = EEXIST;
+        }
+        break;
+      }
+      case 3:
+        target = random() % 2 ? RandomPath(random) : random() % 2 ? "../a" : "b/c";
+        err = client->createSymlink(parent, target, name);
+        expected = model.Make(place, FTSymlink, target);
+        break;
+      case 4:
+        err = client->Unlink(parent, name);
+        expected = model.Remove(place, false);
+        break;
+      case 5:
+        err = client->Rmdir(parent, name);
+        expected = model.Remove(place, true);
+        break;
+      case 6:
+        err = random() % 2 ? client->Rmdirs(parent, name) : client->RmdirsBatched(parent, name);
+        expected = model.RemoveTree(place);
+        break;
+      case 7: {
+        const std::string to = RandomPath(random);
+        Fid toParent;
+        std::string toPlace;
+        err = client->LookupFid(ParentOf(to), &toParent);
+        if (err == 0 && !IsDirectory(toParent)) err = ENOTDIR;
+        expected = model.Find(to, false, &toPlace);
+        ASSERT_EQ(err, expected) << to;
+        if (err != 0) return;
+        err = client->Rename(parent, toParent, name, NameOf(to));
+        expected = model.Rename(place, toPlace);
+        target = to;
+        break;
+      }
+      case 8:
+        ChangeByOther(place);
+        [[fallthrough]];
+      default:
+        Look(path, random() % 2, random() % 2);
+        return;
+    }
+    ASSERT_EQ(err, expected) << path << " -> " << target;
+  }
+
+  void Look(const std::string& path, bool resolveLast, bool wantsAttr) {
+    std::string place;
+    int expected = model.Find(path, resolveLast, &place);
+    if (expected == 0 && model.TypeOf(place) == FTInval) expected = ENOENT;
+    Fid fid;
+    KivClntFileAttr attr;
+    const int err = client->LookupFid(path, &fid, wantsAttr ? &attr : nullptr, nullptr,
+                                      {.resolveLast = resolveLast});
+    ASSERT_EQ(err, expected) << path;
+    if (err != 0) return;
+    EXPECT_EQ(fid, FidOf(place)) << path;
+    EXPECT_EQ(wantsAttr ? attr.fileType : model.TypeOf(place), model.TypeOf(place)) << path;
+  }
+
+  // Another client makes or removes a file. This one needs to know of that after 5 seconds.
+  void ChangeByOther(const std::string& path) {
+    const Fid parent = FidOf(ParentOf(path));
+    const standin::Fid in(parent.cid, parent.cinum, parent.uniq);
+    standin::BareUser& other = others[cluster.containers.at(parent.cid).servers[0]];
+    if (model.TypeOf(path) == FTInval) {
+      EXPECT_NE(other.Create(in, NameOf(path)), standin::Fid());
+      EXPECT_EQ(model.Make(path, FTRegular), 0);
+    } else {
+      EXPECT_EQ(other.Unlink(in, NameOf(path)), model.Remove(path, false));
+    }
+    clock.Advance(std::chrono::milliseconds(5000));
+  }
+
+  bool IsDirectory(const Fid& fid) {
+    std::lock_guard lock(cluster.mutex);
+    const standin::Node* node = cluster.tree.Find({fid.cid, fid.cinum, fid.uniq});
+    return node && node->attr->type() == FTDirectory;
+  }
+  Fid FidOf(const std::string& path) {
+    std::lock_guard lock(cluster.mutex);
+    const standin::Node* node = cluster.Walk(path.empty() ? "/" : path);
+    return node ? Fid(node->fid.cid, node->fid.cinum, node->fid.uniq) : Fid();
+  }
+
+  void CompareTrees(const std::string& directory, const Fid& fid) {
+    std::vector<KivClntFileAttr> entries;
+    ASSERT_EQ(client->Readdir(fid, &entries), 0);
+    size_t below = 0;
+    for (const std::string& path : model.Below(directory)) {
+      below += path.find('/', directory.size() + 1) == std::string::npos;
+    }
+    EXPECT_EQ(entries.size(), below) << directory;
+    for (const KivClntFileAttr& entry : entries) {
+      const std::string path = directory + '/' + entry.name;
+      EXPECT_EQ(model.TypeOf(path), entry.fileType) << path;
+      if (entry.fileType == FTDirectory) CompareTrees(path, entry.fid);
+    }
+  }
+
+  FakeClock clock;
+  standin::StandInCluster cluster{{.servers = 2, .replicas = 2, .spreadDirectories = true}};
+  standin::KivoHome home{{&cluster}};
+  const std::shared_ptr<KivClient> client = OpenTestClient();
+  standin::BareUser others[2] = {standin::BareUser(&cluster, 0), standin::BareUser(&cluster, 1)};
+
+  std::mutex mutex;  // guards the model: one step at a time, of whichever thread
+  Model model;
+};
+
+TEST_F(ModelTest, CachesAreNeverWrong) {
+  cluster.AddVolume("vol", kVolume);
+  ASSERT_EQ(model.Make(kVolume, FTDirectory), 0);
+  ASSERT_EQ(model.Make("/kivo", FTDirectory), 0);
+  ASSERT_EQ(model.Make("/kivo/standin", FTSymlink), 0);
+
+  std::atomic<bool> isDone = false;
+  std::vector<std::thread> stepping, asking;
+  for (int i = 0; i < 4; ++i) {
+    stepping.emplace_back([&, i] {
+      Random random(i + 1);
+      for (int steps = 0; steps < 300 && !HasFatalFailure(); ++steps) {
+        std::lock_guard lock(mutex);
+        Step(random);
+      }
+    });
+    // These ask at any time, so that answers are under way while things change.
+    asking.emplace_back([&, i] {
+      Random random(i + 100);
+      while (!isDone) {
+        Fid fid;
+        std::vector<KivClntFileAttr> entries;
+        if (client->LookupFid(RandomPath(random), &fid) == 0 && random() % 4 == 0) {
+          (void)client->Readdir(fid, &entries, {.cacheFids = true});
+        }
+      }
+    });
+  }
+  for (std::thread& thread : stepping) thread.join();
+  isDone = true;
+  for (std::thread& thread : asking) thread.join();
+  CompareTrees("", client->GetRootFid());
+}
+
+}  // namespace
+}  // namespace kivo::fs
