@@ -1,11 +1,15 @@
 // What names cost: look-ups, stats and creates from one thread and from many, beside a single bare
 // request to the same server. `requests` tells how many of those each operation needs.
 #include <benchmark/benchmark.h>
+#include <malloc.h>
+
+#include <thread>
 
 #include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
 #include "fs/client/fileclient/cc/core/process_init.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/names/readdiriter.h"
 #include "fs/common/clustertable.h"
 #include "fs/common/diva_ip_port_info.h"
 #include "fs/proto/fileserver.pb.h"
@@ -40,6 +44,7 @@ class Bench {
     state.counters["requests"] = static_cast<double>(Requests() - before) / all;
   }
 
+  standin::StandInCluster cluster;
   std::shared_ptr<KivClient> client;
   Fid directory;
   Fid file;
@@ -63,13 +68,12 @@ class Bench {
   uint64_t Requests() const {
     uint64_t requests = 0;
     for (const int procedure : {GetattrProc, CreateProc, PathWalkPlusProc}) {
-      requests += cluster_.calls(standin::kFileServers, procedure);
+      requests += cluster.calls(standin::kFileServers, procedure);
     }
     return requests;
   }
 
-  standin::StandInCluster cluster_;
-  standin::KivoHome home_{{&cluster_}};
+  standin::KivoHome home_{{&cluster}};
 };
 
 void OneRequest(benchmark::State& state) {
@@ -106,10 +110,44 @@ void Create(benchmark::State& state) {
   });
 }
 
+// Lists and removes a directory of 100,000 files. `MiB` is how far the heap grew meanwhile, with
+// that of the servers, who free what is removed.
+void LargeDirectory(benchmark::State& state) {
+  constexpr int kFiles = 100'000;
+  Bench& bench = Bench::Get();
+  std::atomic<size_t> most = 0;
+  size_t before = 0;
+  for (auto _ : state) {
+    state.PauseTiming();
+    Fid large;
+    Check(bench.client->TraverseAndCreateDirs("/large", "", {}, true, &large));
+    bench.cluster.Fill({large.cid, large.cinum, large.uniq}, kFiles);
+    before = mallinfo2().uordblks;
+    most = before;
+    state.ResumeTiming();
+
+    std::atomic<bool> isDone = false;
+    std::jthread watch([&] {
+      for (; !isDone; std::this_thread::sleep_for(std::chrono::milliseconds(10))) {
+        most = std::max<size_t>(most, mallinfo2().uordblks);
+      }
+    });
+    int listed = 0;
+    const DirEntryCb count = [&](const DirEntryCtx&) { return ++listed, 0; };
+    Check(ReaddirIter(count, true, {}).ForEachDirEntry(bench.client, "/large"));
+    Check(listed == kFiles + 1 ? 0 : EIO);
+    Check(bench.client->RmdirsBatched(bench.client->GetRootFid(), "large"));
+    isDone = true;
+  }
+  state.SetItemsProcessed(state.iterations() * kFiles);
+  state.counters["MiB"] = static_cast<double>(most - before) / (1 << 20);
+}
+
 BENCHMARK(OneRequest)->Threads(1)->Threads(32)->UseRealTime();
 BENCHMARK(WarmLookup)->Threads(1)->Threads(32)->UseRealTime();
 BENCHMARK(Stat)->Threads(1)->Threads(32)->UseRealTime();
 BENCHMARK(Create)->Threads(1)->Threads(32)->UseRealTime();
+BENCHMARK(LargeDirectory)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
 
 }  // namespace
 }  // namespace kivo::fs

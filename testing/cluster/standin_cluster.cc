@@ -97,6 +97,14 @@ void StandInCluster::MoveContainer(uint32_t cid, std::vector<int> servers) {
   containers.at(cid).servers = std::move(servers);
 }
 
+void StandInCluster::Fill(const Fid& directory, int files) {
+  std::lock_guard lock(mutex);
+  Node* parent = tree.Find(directory);
+  for (int i = 0; i < files; ++i) {
+    tree.Link(parent, std::to_string(i), tree.Create(*parent, FTRegular, directory.cid));
+  }
+}
+
 std::optional<std::string> StandInCluster::Contents(const std::string& path) {
   std::lock_guard lock(mutex);
   const Node* file = Walk(path);

@@ -59,6 +59,9 @@ class StandInCluster : public Procedures {
   // The contents of a file; nothing when there is none. Follows volume links, no symbolic ones.
   std::optional<std::string> Contents(const std::string& path);
 
+  // Puts so many empty files into a directory.
+  void Fill(const Fid& directory, int files);
+
   // What follows is for the services. The mutex guards it all.
   struct Container {
     uint32_t cid;

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/test_client.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/names/readdiriter.h"
 #include "fs/common/errors.h"
 #include "fs/proto/braskcommon.pb.h"
 #include "fs/proto/common.pb.h"
@@ -414,6 +415,41 @@ TEST_F(NamespaceTest, AVolumeThatMovedIsFoundAgain) {
   client->DeletePathFromCache("/vol");
   MakeFile(old, "file");
   EXPECT_NE(Find("/vol/file"), Error(ENOENT));
+}
+
+TEST_F(NamespaceTest, WalksVisitWholeTrees) {
+  const Fid b = MakeDirs("/a/b");
+  MakeFile(b, "c");
+  MakeFile(Find("/a"), "d");
+  MakeLink(b, "up", "..");  // a circle
+  std::vector<std::string> visited;
+  const DirEntryCb visit = [&](const DirEntryCtx& entry) {
+    visited.push_back(entry.name);
+    if (entry.name == "/stop/2") entry.iter.setShouldAbort();
+    return entry.name == "/a/b/c" ? EPERM : entry.name == "/stop/2" ? EACCES : 0;
+  };
+  EXPECT_EQ(ReaddirIter(visit, true, {}).ForEachDirEntry(client, "/a"), EPERM);
+  EXPECT_EQ(visited, (std::vector<std::string>{"/a", "/a/b", "/a/b/c", "/a/b/up", "/a/d"}));
+
+  visited.clear();
+  const Fid stop = MakeDirs("/stop");
+  for (const char* name : {"1", "2", "3"}) MakeFile(stop, name);
+  EXPECT_EQ(ReaddirIter(visit, false, {}).ForEachDirEntry(client, "/stop"), 0);
+  EXPECT_EQ(ReaddirIter(visit, true, {}).ForEachDirEntry(client, "/stop"), EACCES);
+  EXPECT_EQ(visited, (std::vector<std::string>{"/stop", "/stop", "/stop/1", "/stop/2"}));
+  EXPECT_EQ(ReaddirIter(visit, true, {}).ForEachDirEntry(client, "/none"), ENOENT);
+}
+
+TEST_F(NamespaceTest, LargeDirectoriesAreListedAndRemovedInParts) {
+  constexpr int kFiles = 5001;
+  const Fid large = MakeDirs("/large");
+  cluster.Fill({large.cid, large.cinum, large.uniq}, kFiles);
+  int listed = 0;
+  const DirEntryCb count = [&](const DirEntryCtx&) { return ++listed, 0; };
+  EXPECT_EQ(ReaddirIter(count, true, {}).ForEachDirEntry(client, "/large"), 0);
+  EXPECT_EQ(listed, kFiles + 1);
+  EXPECT_EQ(client->RmdirsBatched(kRoot, "large"), 0);
+  EXPECT_EQ(Find("/large"), Error(ENOENT));
 }
 
 }  // namespace
