@@ -194,6 +194,48 @@ static void Information(hdfsFS fs) {
   REFUSED(hdfsGetXattr(fs, "/info/b", NULL, NULL, 0), EINVAL);
 }
 
+static void Aces(hdfsFS fs) {
+  char buffer[100];
+  hdfsFileAces aces = {.readAce = "u:root | g:root", .lookupAce = "p"};
+  hdfsFileAces found = {0};
+  CHECK(hdfsCreateDirectory(fs, "/aces/below") == 0);
+  CHECK(hdfsGetAces(fs, "/aces", buffer, sizeof buffer, &found) == 0 && !found.readAce);
+  CHECK(hdfsSetAces(fs, "/aces", &aces, 1, 0) == 0);
+  CHECK(hdfsGetAces(fs, "/aces/below", buffer, sizeof buffer, &found) == 0 && !found.readAce);
+
+  /* The texts and 10 bytes more for each just fit. */
+  CHECK(hdfsGetAces(fs, "/aces", buffer, 17 + 1 + 19, &found) == ERANGE && !found.readAce);
+  CHECK(hdfsGetAces(fs, "/aces", buffer, 17 + 1 + 20, &found) == 0);
+  CHECK(found.readAce == buffer && strcmp(found.readAce, "(u:root | g:root)") == 0);
+  CHECK(found.lookupAce == buffer + 17 + 5 && strcmp(found.lookupAce, "p") == 0);
+  CHECK(!found.writeAce);
+
+  hdfsFileAces more = {.readAce = "r:ops"};
+  CHECK(hdfsSetAces(fs, "/aces", &more, 0, 1) == 0);
+  CHECK(hdfsGetAces(fs, "/aces/below", buffer, sizeof buffer, &found) == 0);
+  CHECK(strcmp(found.readAce, "r:ops") == 0 && strcmp(found.lookupAce, "p") == 0);
+
+  CHECK(hdfsDeleteAces(fs, "/aces/below") == 0);
+  found = (hdfsFileAces){0};
+  CHECK(hdfsGetAces(fs, "/aces/below", buffer, sizeof buffer, &found) == 0 && !found.readAce);
+  REFUSED(hdfsDeleteAces(fs, "/missing"), ENOENT);
+  aces.readAce = "u:root |";
+  CHECK(hdfsSetAces(fs, "/aces", &aces, 1, 0) == EINVAL && errno == EINVAL);
+  CHECK(hdfsSetAces(fs, "/aces", &found, 1, 0) == EINVAL);
+  CHECK(hdfsSetAces(NULL, "/aces", &more, 1, 0) == EBADF);
+  CHECK(hdfsGetAces(fs, "/aces", buffer, 0, &found) == EINVAL);
+}
+
+static void Fids(hdfsFS fs) {
+  char path[4096];
+  CHECK(hdfsGetPathFromFid2(fs, 2049, 16, 2, path) == 0 && strcmp(path, "/") == 0);
+  CHECK(hdfsGetPathFromFidStr(fs, "2049.16.2/", path) == 0 && strcmp(path, "/") == 0);
+  CHECK(hdfsGetPathFromFid2(fs, 2049, 16, 3, path) == ESTALE);
+  REFUSED(hdfsGetPathFromFidStr(fs, "2049.16", path), EINVAL);
+  REFUSED(hdfsGetPathFromFid2(NULL, 2049, 16, 2, path), EBADF);
+  CHECK(hdfsGetIndexNameFromFids(fs, 2049, 16, 2, 2049, 17, 2, path) != 0);
+}
+
 static void Settings(hdfsFS fs) {
   CHECK(hdfsSetRpcTimeout(60) == 0);
   REFUSED(hdfsSetRpcTimeout(0), EINVAL);
@@ -211,6 +253,8 @@ int main(void) {
   CHECK(fs);
   Names(fs);
   Information(fs);
+  Aces(fs);
+  Fids(fs);
   Settings(fs);
 
   char* written = malloc(kSize);

@@ -41,6 +41,13 @@ inline int Refuse(const char* message, int err = EINVAL) {
 // handle that is none.
 const ClientLease* GetKivClntFromFS(const hdfs_internal* fs);
 
+// The same for calls that have an error of their own for such a handle, EBADF.
+inline const ClientLease* ClientOf(const hdfs_internal* fs) {
+  const ClientLease* client = GetKivClntFromFS(fs);
+  if (!client) Refuse("Invalid KivClient object", EBADF);
+  return client;
+}
+
 // A call on a path begins. It is false, with errno set, when the handle or the path is none.
 //
 //   const PathCall call(fs, path);

@@ -180,6 +180,39 @@ int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int nameLen, cha
  * `size`. */
 int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char* val, size_t size);
 
+/* ---- Who may do what: access control expressions
+ *
+ * "p" for everybody, or "u:alice & (g:staff | !r:auditor)". There are also the times of the last
+ * change and access, as "m:2d" and "a:30s", and the size, as "s:10k". */
+
+typedef struct hdfsFileAces {
+  char* readAce;
+  char* writeAce;
+  char* executeAce;
+  char* addChildAce; /* these are for directories */
+  char* deleteChildAce;
+  char* lookupAce;
+  char* readDirAce;
+} hdfsFileAces;
+
+/* Sets the expressions that are not NULL. The others go if `isSet`, and stay if not. With
+ * `isRecursive` all below a directory gets the same ones. Returns 0 or an error number. */
+int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, int isSet, int isRecursive);
+/* Points to the expressions, which are put into the buffer. What there is none for stays as it was.
+ * Returns 0 or an error number, ERANGE for a buffer with less than 10 bytes more for each. */
+int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLen, hdfsFileAces* faces);
+int hdfsDeleteAces(hdfsFS fs, const char* path);
+
+/* ---- Names of what is known by its number. The buffers have 4096 bytes. 0, -1 with errno set, or
+ * an error number. */
+
+int hdfsGetPathFromFid2(hdfsFS fs, uint32_t c, uint32_t i, uint32_t u, char* path);
+/* The numbers as a text: "2049.16.131330". */
+int hdfsGetPathFromFidStr(hdfsFS fs, char* fidStr, char* path);
+/* Of an index of a table. */
+int hdfsGetIndexNameFromFids(hdfsFS fs, uint32_t Tc, uint32_t Ti, uint32_t Tu, uint32_t Ic,
+                             uint32_t Ii, uint32_t Iu, char* name);
+
 /* ---- The library and the cluster */
 
 /* How long a request may take with all its tries: 30 to 904 seconds. */

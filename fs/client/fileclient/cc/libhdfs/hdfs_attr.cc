@@ -17,13 +17,6 @@ using namespace kivo::fs;
 
 namespace {
 
-// These calls tell a handle that is none by an error of their own.
-const ClientLease* ClientOf(hdfsFS fs) {
-  const ClientLease* client = GetKivClntFromFS(fs);
-  if (!client) Refuse("Invalid KivClient object", EBADF);
-  return client;
-}
-
 // An extended attribute belongs to a link, not to where it leads.
 template <class Operation>
 int OnXattr(const PathCall& call, Operation operation) {

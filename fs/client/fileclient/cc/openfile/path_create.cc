@@ -9,12 +9,18 @@ namespace kivo::fs {
 
 int mkdirs(const ClientLease& client, const std::string& path, const MkdirOptions& options) {
   Located made;
-  const int err = FollowClusters(
-      client, path, &made, [&](KivClient& there, const std::string& name, std::string* trail) {
-        std::string parent, leaf;
-        if (SplitPath(name, &parent, &leaf) != 0) parent = name;
-        return there.TraverseAndCreateDirs(parent, leaf, options, true, &made.fid, trail);
-      });
+  made.client = client;
+  made.path = path;
+  const auto make = [&] {
+    std::string parent, leaf;
+    if (SplitPath(made.path, &parent, &leaf) != 0) parent = made.path;
+    return made.client->TraverseAndCreateDirs(parent, leaf, options, true, &made.fid);
+  };
+  int err = make();
+  if (err == kErrPathInOtherCluster) {
+    err = Locate(client, path, &made, {.needsAttr = false});
+    if (err == 0 || err == ENOENT) err = make();
+  }
   if (err != 0) {
     KTRACE(LibHdfsApiSupport, Err, "mkdirs failed for %s, error %s(%d)", path.c_str(),
            STRERROR(err), err);

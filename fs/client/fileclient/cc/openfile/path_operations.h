@@ -67,4 +67,13 @@ using BlockHosts = std::vector<std::vector<std::string>>;
 // The size in bytes of the container that holds a file's name; 0 when it cannot be told.
 uint64_t getNameContainerSize(const ClientLease& client, const std::string& path);
 
+// ==== From fids back to paths (fid_path.cc)
+
+// Of a part of a file or table: the path of the whole. An index of a table has its name behind the
+// table's path: "/a/table:index", and "????" when the name cannot be found.
+[[nodiscard]] int GetPathFromFid(const ClientLease& client, const Fid& fid, std::string* path);
+// The name of a table's index. EOPNOTSUPP as long as there are no tables.
+[[nodiscard]] int GetSiNameFromFids(const ClientLease& client, const Fid& table, const Fid& index,
+                                    std::string* name);
+
 }  // namespace kivo::fs

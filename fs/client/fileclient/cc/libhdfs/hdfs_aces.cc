@@ -1,0 +1,207 @@
+// Access control expressions for the C interface. Files keep them in an extended attribute.
+#include <vector>
+
+#include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
+#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
+#include "fs/client/fileclient/cc/openfile/locate.h"
+#include "fs/common/ace_utils.h"
+#include "fs/common/errors.h"
+#include "fs/common/export.h"
+#include "fs/proto/common.pb.h"
+
+using namespace kivo::fs;
+
+namespace {
+
+constexpr char kAttribute[] = "ace";
+constexpr size_t PADDING_BUF_LEN =
+    5;  // from the end of one text in the caller's buffer to the next
+
+struct Access {
+  FSAccessType type;
+  char* hdfsFileAces::*text;
+};
+constexpr Access kAccesses[] = {
+    {AceRead, &hdfsFileAces::readAce},
+    {AceWrite, &hdfsFileAces::writeAce},
+    {AceExecute, &hdfsFileAces::executeAce},
+    {AceAddChild, &hdfsFileAces::addChildAce},
+    {AceDeleteChild, &hdfsFileAces::deleteChildAce},
+    {AceLookupDir, &hdfsFileAces::lookupAce},
+    {AceReadDir, &hdfsFileAces::readDirAce},
+};
+
+bool CanHaveAces(FileType type) { return type == FTRegular || type == FTDirectory; }
+
+// Calls report an error by its number, and in errno.
+int ReportNumber(int err) {
+  errno = err;
+  return err;
+}
+
+// What the caller gives, in the stored form.
+int fillSetAces(const hdfsFileAces& faces, FileACEs* aces) {
+  for (const Access& access : kAccesses) {
+    const char* text = faces.*access.text;
+    if (!text) continue;
+    FileACE* ace = aces->add_aces();
+    ace->set_accesstype(access.type);
+    if (int err = AceUtils::ToPostFix(text, ace->mutable_boolexp())) return err;
+  }
+  return aces->aces_size() == 0 ? EINVAL : 0;
+}
+
+// What a file has; nothing may be all.
+int ReadAces(const Located& file, FileACEs* aces) {
+  KivClntFileAttr attr = file.attr;
+  // What is remembered of the file may be older than its expressions.
+  if (!attr.hasAce) {
+    if (int err = file.client->DoGetAttr(file.fid, &attr)) return err;
+  }
+  if (!attr.hasAce) return 0;
+  std::string value;
+  if (int err = file.client->GetXAttr(file.fid, kAttribute, &value)) return err;
+  return aces->ParseFromString(value) ? 0 : EIO;
+}
+
+// Adds what the file has and the caller did not give. Whoever is denied something stays so.
+int MergeCurrentFileAces(const Located& file, FileACEs* aces) {
+  FileACEs merged;
+  if (int err = ReadAces(file, &merged)) return err;
+  auto* const stored = merged.mutable_aces();
+  for (const FileACE& ace : aces->aces()) {
+    stored->erase(
+        std::remove_if(stored->begin(), stored->end(),
+                       [&](const FileACE& old) { return old.accesstype() == ace.accesstype(); }),
+        stored->end());
+  }
+  stored->MergeFrom(aces->aces());
+  aces->Swap(&merged);
+  return 0;
+}
+
+// Gives all below a directory the same expressions. Symbolic links are left alone: they may lead
+// anywhere.
+int SetAcesBelow(KivClient& client, const Fid& top, const std::string& value) {
+  std::vector<Fid> directories = {top};
+  while (!directories.empty()) {
+    const Fid directory = directories.back();
+    directories.pop_back();
+    std::vector<KivClntFileAttr> entries;
+    if (int err = client.Readdir(directory, &entries, {.needsChildAttrs = false})) return err;
+    for (KivClntFileAttr& entry : entries) {
+      if (entry.fileType == FTVolLink) {
+        const LookupOptions options{.start = &directory, .resolveLast = false};
+        if (int err = client.LookupFid(entry.name, &entry.fid, &entry, nullptr, options))
+          return err;
+      }
+      if (!CanHaveAces(entry.fileType)) continue;
+      if (int err = client.SetXAttr(entry.fid, kAttribute, value)) return err;
+      if (entry.fileType == FTDirectory) directories.push_back(entry.fid);
+    }
+  }
+  return 0;
+}
+
+int SetAces(const Located& file, const FileACEs& given, bool isSet, bool isRecursive) {
+  if (!CanHaveAces(file.attr.fileType)) return EINVAL;
+  FileACEs aces = given;
+  if (!isSet) {
+    if (int err = MergeCurrentFileAces(file, &aces)) return err;
+  }
+  std::sort(aces.mutable_aces()->begin(), aces.mutable_aces()->end(),
+            [](const FileACE& a, const FileACE& b) { return a.accesstype() < b.accesstype(); });
+  const std::string value = aces.SerializeAsString();
+  KivClient& client = *file.client;
+  int err = client.SetXAttr(file.fid, kAttribute, value);
+  if (err == 0 && isRecursive && file.attr.fileType == FTDirectory) {
+    err = SetAcesBelow(client, file.fid, value);
+  }
+  if (err == ENOSYS) {
+    KTRACE(LibHdfsApi, Err,
+           "FileAce feature is not supported. Please enable DIVA feature - "
+           "\"yorm.feature.fileace.support\"");
+  }
+  client.PurgeFidCacheEntries({&file.path, 1});
+  return err;
+}
+
+// Puts the expressions into the caller's buffer, all or none.
+int fillGetAces(const FileACEs& aces, char* buffer, size_t size, hdfsFileAces* faces) {
+  std::string texts[std::size(kAccesses)];
+  size_t needed = 0;
+  for (const FileACE& ace : aces.aces()) {
+    const Access* access =
+        std::find_if(std::begin(kAccesses), std::end(kAccesses),
+                     [&](const Access& a) { return a.type == ace.accesstype(); });
+    if (access == std::end(kAccesses)) continue;
+    std::string& text = texts[access - kAccesses];
+    if (int err = AceUtils::ToInfix(ace.boolexp(), &text)) {
+      KTRACE(LibHdfsApi, Err, "Converting postfix: %s to infix failed", ace.boolexp().c_str());
+      return err;
+    }
+    needed += text.size() + 2 * PADDING_BUF_LEN;
+  }
+  if (size < needed) return ERANGE;
+  for (size_t i = 0; i < std::size(kAccesses); ++i) {
+    if (texts[i].empty()) continue;
+    faces->*kAccesses[i].text = buffer;
+    memcpy(buffer, texts[i].c_str(), texts[i].size() + 1);
+    buffer += texts[i].size() + PADDING_BUF_LEN;
+  }
+  return 0;
+}
+
+}  // namespace
+
+extern "C" {
+
+KIVO_EXPORT int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, int isSet,
+                            int isRecursive) {
+  if (!ClientOf(fs)) return errno;
+  const PathCall call(fs, path);
+  if (!call) return errno;
+  if (!faces) {
+    Refuse("Ace list is NULL");
+    return EINVAL;
+  }
+  FileACEs aces;
+  if (int err = fillSetAces(*faces, &aces)) {
+    Refuse("Filling aces failed", err);
+    return err;
+  }
+  Located file;
+  return ReportNumber(WithStaleRetry(*call.client, call.path, &file, {}, [&](const Located& found) {
+    return SetAces(found, aces, isSet != 0, isRecursive != 0);
+  }));
+}
+
+KIVO_EXPORT int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLen,
+                            hdfsFileAces* faces) {
+  if (!ClientOf(fs)) return errno;
+  const PathCall call(fs, path);
+  if (!call) return errno;
+  if (!faces || !aceBuf || bufLen <= 0) {
+    Refuse(faces ? "Invalid buffer" : "File aces are NULL");
+    return EINVAL;
+  }
+  Located file;
+  FileACEs aces;
+  int err = WithStaleRetry(*call.client, call.path, &file, {},
+                           [&](const Located& found) { return ReadAces(found, &aces); });
+  if (err == 0) err = fillGetAces(aces, static_cast<char*>(aceBuf), bufLen, faces);
+  return err == 0 ? 0 : ReportNumber(err);
+}
+
+KIVO_EXPORT int hdfsDeleteAces(hdfsFS fs, const char* path) {
+  if (!ClientOf(fs)) return -1;
+  const PathCall call(fs, path);
+  if (!call) return -1;
+  Located file;
+  return Report(WithStaleRetry(*call.client, call.path, &file, {}, [](const Located& found) {
+    if (!CanHaveAces(found.attr.fileType)) return EINVAL;
+    return found.client->RemoveXAttr(found.fid, kAttribute);
+  }));
+}
+
+}  // extern "C"

@@ -1,0 +1,118 @@
+// What becomes of files when paths lead to other volumes and other clusters, and when servers
+// refuse. The C program's test has the rest.
+#include "fs/client/fileclient/cc/openfile/path_operations.h"
+
+#include <gtest/gtest.h>
+
+#include "fs/client/fileclient/cc/openfile/locate.h"
+#include "fs/client/fileclient/cc/openfile/path_open.h"
+#include "fs/common/errors.h"
+#include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::Fault;
+using standin::StandInCluster;
+
+class PathOperations : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_EQ(connectCluster("near", 0, &client), 0); }
+
+  void Write(const std::string& path, const std::string& text) {
+    std::unique_ptr<InodePlus> file;
+    ASSERT_EQ(create(client, path, OUTPUT_STREAM, {}, &file), 0) << path;
+    EXPECT_EQ(file->write(text.data(), text.size()), text.size());
+    EXPECT_EQ(file->closeFile(), 0);
+  }
+
+  StandInCluster near{{.name = "near", .others = {"far"}}};
+  StandInCluster far{{.name = "far", .others = {"near"}}};
+  standin::KivoHome home{{&near, &far}};
+  ClientLease client;
+};
+
+TEST_F(PathOperations, APathMayEndInAnotherCluster) {
+  ASSERT_EQ(createSymlink(client, "/kivo/far/d", "/a/link", true, {}), 0);
+  ASSERT_EQ(mkdirs(client, "/a/link/b", {}), 0);
+  Write("/a/link/b/file", "far away");
+  Write("/d/b/file", "near by");
+  EXPECT_EQ(far.Contents("/d/b/file"), "far away");
+
+  KivClntFileAttr change;
+  change.mode = 0600;
+  change.mask = ModeBit;
+  EXPECT_EQ(setattr(client, "/a/link/b/file", change), 0);
+  EXPECT_EQ(truncate(client, "/a/link/b/file", 3), 0);
+  EXPECT_EQ(far.Contents("/d/b/file"), "far");
+  Located found;
+  EXPECT_EQ(lookupattr(client, "/a/link/b/file", &found), 0);
+  EXPECT_EQ(found.client->clusterName_, "far");
+  EXPECT_EQ(found.attr.mode & 0777, 0600);
+
+  // Neither file is lost by a move that is none.
+  EXPECT_EQ(rename(client, "/a/link/b/file", "/d/b/file"), kErrPathInOtherCluster);
+  EXPECT_EQ(rename(client, "/a/link/b/file", "/a/link/b/moved"), 0);
+  EXPECT_EQ(far.Contents("/d/b/moved"), "far");
+  EXPECT_EQ(remove(client, "/a/link/b/moved", false), 0);
+  EXPECT_EQ(far.Contents("/d/b/moved"), std::nullopt);
+  EXPECT_EQ(near.Contents("/d/b/file"), "near by");
+}
+
+TEST_F(PathOperations, WhatCannotBeMovedReplacesNothing) {
+  near.AddVolume("other", "/volume");
+  Write("/volume/file", "there");
+  Write("/file", "here");
+  Write("/third", "third");
+  EXPECT_EQ(rename(client, "/file", "/volume/file"), EXDEV);
+  EXPECT_EQ(near.Contents("/volume/file"), "there");
+
+  // A server that does not replace files itself.
+  near.Inject(standin::kFileServers, RenameProc, Fault::Status(EEXIST));
+  EXPECT_EQ(rename(client, "/file", "/third"), 0);
+  EXPECT_EQ(near.Contents("/third"), "here");
+}
+
+TEST_F(PathOperations, RemovingTheLinkToAVolumeLeavesTheVolume) {
+  near.AddVolume("other", "/volume");
+  near.AddVolume("other2", "/kept");
+  Write("/volume/file", "safe");
+  std::string path;
+  Located found;
+  ASSERT_EQ(lookupattr(client, "/volume/file", &found), 0);
+  EXPECT_EQ(GetPathFromFid(client, found.fid, &path), 0);
+  EXPECT_EQ(path, "/volume/file");
+
+  EXPECT_EQ(remove(client, "/volume", true), 0);
+  EXPECT_EQ(lookupattr(client, "/volume", &found), ENOENT);
+  std::lock_guard lock(near.mutex);
+  const auto* volume = near.FindVolume(0, "other");
+  EXPECT_EQ(near.tree.Find(standin::FileTree::Root(volume->cids[0]))->entries.size(), 1);
+}
+
+TEST_F(PathOperations, EveryChunkOfAFileHasItsHosts) {
+  const std::string text(200'000, 'x');
+  std::unique_ptr<InodePlus> file;
+  ASSERT_EQ(create(client, "/file", OUTPUT_STREAM, {.chunkSize = 65536}, &file), 0);
+  EXPECT_EQ(file->write(text.data(), text.size()), text.size());
+  EXPECT_EQ(file->closeFile(), 0);
+  const struct {
+    uint64_t start, length;
+    size_t blocks;
+  } kCases[] = {{0, 200'000, 4}, {0, 1, 1}, {65'535, 2, 2}, {199'999, 1'000'000, 1}, {5, 0, 1}};
+  for (const auto& test : kCases) {
+    BlockHosts blocks;
+    EXPECT_EQ(getBlockInfo(client, "/file", test.start, test.length, false, &blocks), 0);
+    EXPECT_EQ(blocks.size(), test.blocks) << test.start;
+    for (const auto& hosts : blocks) EXPECT_EQ(hosts.size(), 1);
+  }
+  BlockHosts blocks;
+  EXPECT_EQ(getBlockInfo(client, "/file", 200'000, 1, false, &blocks), EINVAL);
+  EXPECT_EQ(getBlockInfo(client, "/", 5, 10, false, &blocks), 0);
+  EXPECT_EQ(blocks.size(), 1);
+}
+
+}  // namespace
+}  // namespace kivo::fs
