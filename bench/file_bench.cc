@@ -1,0 +1,148 @@
+// File contents against a bare socket copy, in the same run: `ratio` is the library's bytes a
+// second over the socket's. The cluster is a stand-in in this process.
+#include <arpa/inet.h>
+#include <benchmark/benchmark.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <random>
+#include <thread>
+
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/namespace/options.h"
+#include "fs/client/fileclient/cc/openfile/path_open.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr size_t kPiece = 1 << 20;
+constexpr size_t kFileSize = size_t{1} << 30;
+
+double Seconds(const std::function<void()>& work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+void Check(bool ok) {
+  if (!ok) abort();
+}
+
+// Sends a file's worth of memory over a loopback connection, in pieces of the same size.
+void BareCopy() {
+  static const std::vector<char>& contents = *new std::vector<char>(kFileSize, 'x');
+  const int listener = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t size = sizeof address;
+  Check(bind(listener, reinterpret_cast<sockaddr*>(&address), size) == 0);
+  Check(listen(listener, 1) == 0);
+  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+  std::jthread sender([&] {
+    const int out = socket(AF_INET, SOCK_STREAM, 0);
+    Check(connect(out, reinterpret_cast<sockaddr*>(&address), size) == 0);
+    for (size_t sent = 0; sent < kFileSize;) {
+      sent += write(out, contents.data() + sent, std::min(kPiece, kFileSize - sent));
+    }
+    close(out);
+  });
+  const int in = accept(listener, nullptr, nullptr);
+  std::vector<char> piece(kPiece);
+  size_t got = 0;
+  while (const ssize_t n = read(in, piece.data(), kPiece)) got += n;
+  Check(got == kFileSize);
+  close(in);
+  close(listener);
+}
+
+struct Fixture {
+  Fixture() {
+    standin::StandInCluster::KeepFreedMemory();
+    Check(connectCluster("default", 0, &client) == 0);
+    Write();  // the servers' memory is there from now on
+  }
+
+  std::unique_ptr<InodePlus> Open(hdfsStreamType type) {
+    std::unique_ptr<InodePlus> file;
+    Check((type == INPUT_STREAM ? open(client, "/file", type, &file)
+                                : create(client, "/file", type, {}, &file)) == 0);
+    return file;
+  }
+  void Write() {
+    const auto file = Open(OUTPUT_STREAM);
+    const std::vector<char> piece(kPiece, 'y');
+    for (size_t at = 0; at < kFileSize; at += kPiece) {
+      Check(file->write(piece.data(), kPiece) == kPiece);
+    }
+    Check(file->closeFile() == 0);
+  }
+  void Read() {
+    const auto file = Open(INPUT_STREAM);
+    std::vector<char> piece(kPiece);
+    size_t got = 0;
+    while (const tSize n = file->read(piece.data(), kPiece)) got += n;
+    Check(got == kFileSize);
+  }
+
+  standin::StandInCluster cluster;
+  standin::KivoHome home{{&cluster}};
+  ClientLease client;
+};
+
+Fixture& Files() {
+  static auto* files = new Fixture;
+  return *files;
+}
+
+void Compare(benchmark::State& state, bool local, void (Fixture::*work)()) {
+  Fixture& files = Files();
+  configuredLocalIO = local;
+  double bare = 0, library = 0;
+  for (auto _ : state) {
+    bare += Seconds(BareCopy);
+    library += Seconds([&] { (files.*work)(); });
+  }
+  state.counters["ratio"] = bare / library;
+  state.counters["MB/s"] = state.iterations() * (kFileSize >> 20) / library;
+}
+
+// At least 0.6 over the wire, more through shared memory.
+void SequentialRead(benchmark::State& state) { Compare(state, state.range(0), &Fixture::Read); }
+void SequentialWrite(benchmark::State& state) { Compare(state, state.range(0), &Fixture::Write); }
+
+// At most 2: reads of 4 KiB at random places, against the cheapest call to the same server.
+void RandomRead(benchmark::State& state) {
+  Fixture& files = Files();
+  configuredLocalIO = false;
+  const auto file = files.Open(INPUT_STREAM);
+  std::minstd_rand random;
+  char page[4096];
+  double bare = 0, library = 0;
+  for (auto _ : state) {
+    bare += Seconds([&] {
+      KivClntFileAttr attr;
+      for (int i = 0; i < 2000; ++i) {
+        Check(files.client->GetAttr(file->inode().primaryFid_, &attr, {.skipCacheRead = true}) ==
+              0);
+      }
+    });
+    library += Seconds([&] {
+      for (int i = 0; i < 2000; ++i) {
+        const uint64_t at = random() % (kFileSize / sizeof page) * sizeof page;
+        Check(file->pread(at, page, sizeof page) == sizeof page);
+      }
+    });
+  }
+  state.counters["cost ratio"] = library / bare;
+}
+
+BENCHMARK(SequentialRead)->ArgName("local")->Arg(0)->Arg(1)->Iterations(3)->UseRealTime();
+BENCHMARK(SequentialWrite)->ArgName("local")->Arg(0)->Arg(1)->Iterations(3)->UseRealTime();
+BENCHMARK(RandomRead)->Iterations(5)->UseRealTime();
+
+}  // namespace
+}  // namespace kivo::fs
