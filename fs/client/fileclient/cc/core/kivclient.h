@@ -20,8 +20,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/thread_identity.h"
-#include "fs/client/fileclient/cc/data/read_options.h"
-#include "fs/client/fileclient/cc/data/sync_options.h"
+#include "fs/client/fileclient/cc/data/options.h"
 #include "fs/client/fileclient/cc/inode/fid.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/common/periodic_thread.h"
@@ -32,6 +31,7 @@ class MessageLite;
 
 namespace kivo::fs {
 
+class AdviseFileRequest;
 class AttrMsg;
 class IpAddr;
 class ListInterfaceInfo;
@@ -44,6 +44,7 @@ class SetattrMsg;
 class SetattrRequest;
 class SetattrResponse;
 class WriteFileRequest;
+enum AdviseFileType : int;
 enum IPType : int;
 enum VolLinkAttributeType : int;
 struct ClientRpcEvent;
@@ -421,6 +422,36 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // it returns 0.
   [[nodiscard]] int SyncFileAndConfirm(Inode& inode, const SyncOptions& options = {},
                                        AttrMsg* respAttr = nullptr);
+  // The same for what the servers have already.
+  [[nodiscard]] int SyncFile(const Inode& inode);
+  // Frees whole clusters of a fid, the last one included.
+  [[nodiscard]] int PunchHole(const Fid& fid, uint32_t sClusterIdx, uint32_t eClusterIdx,
+                              KivClntFileAttr* attr);
+  // Tells the servers that a range will be read soon, or no more. Without a length it ends with the
+  // file; with `adviseFid` it is one of the file's own fid. The second sends a request as it is.
+  [[nodiscard]] int AdviseFile(const Inode& inode, AdviseFileType type, uint64_t startOff,
+                               uint64_t length, bool adviseFid = false);
+  [[nodiscard]] int AdviseFidForRanges(uint32_t rwCid, AdviseFileRequest* request);
+
+  // Files without a name. The server deletes one two hours after it was made, unless it is
+  // confirmed by then, by this or by a sync.
+  [[nodiscard]] int CreateDanglingWithTimeout(uint32_t cid, const DanglingOptions& options,
+                                              Fid* made);
+  [[nodiscard]] int CreateConfirm(const Fid& fid);
+  [[nodiscard]] int DeleteDangling(const Fid& fid, uint64_t minSnapId);
+
+  // The parts of erasure-coded stripes. With `alloc` the server chooses the fids, else it makes
+  // those given. Some may fail: the outputs tell how many did not, and why the first of them did.
+  [[nodiscard]] int CreateStripelets(uint32_t cid, std::span<Fid> fids, bool alloc, uint32_t* made,
+                                     uint32_t* firstFailureStatus);
+  [[nodiscard]] int DeleteStripelets(std::span<Fid> fids, uint32_t* deleted,
+                                     uint32_t* firstFailureStatus);
+  // Stripes, of a tiering gateway.
+  [[nodiscard]] int ECAllocStripe(RpcBinding* gateway, uint32_t cgId, std::span<Fid> stripes,
+                                  uint32_t* made);
+  [[nodiscard]] int ECDeleteStripe(RpcBinding* gateway, uint32_t cgId,
+                                   std::span<const Fid> stripes);
+
   // Lets go of a file. With `flush`, returns when the servers have all that was written, and the
   // error if they have not.
   int Close(InodeRef inode, bool flush = true);
@@ -438,6 +469,8 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // The hosts and ports of the servers that hold a byte of the file. None for a hole.
   [[nodiscard]] int GetFidMap(const Inode& inode, uint64_t start,
                               std::vector<std::string>* hostnames, std::vector<uint16_t>* ports);
+  // The fid of a chunk. ENOENT for a chunk that the file does not have.
+  [[nodiscard]] int GetIdxFid(const Inode& inode, uint64_t index, Fid* fid);
   // The fid of a chunk that is to be written, made if there is none.
   [[nodiscard]] int AllocateFid(const Inode& inode, uint64_t chunkIndex, Fid* fid);
 

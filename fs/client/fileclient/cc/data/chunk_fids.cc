@@ -70,4 +70,37 @@ int KivClient::GetFidMap(const Inode& inode, uint64_t start, std::vector<std::st
   return cidCache_->GetHostsPortsForCid(fid.cid, hostnames, ports, nullptr, nullptr);
 }
 
+int KivClient::GetIdxFid(const Inode& inode, uint64_t index, Fid* fid) {
+  const uint64_t chunkSize = inode.fattr(&KivClntFileAttr::chunkSize);
+  const bool dataInPrimaryFid = inode.fattr(&KivClntFileAttr::dataInPrimaryFid);
+  if (index == 0 && dataInPrimaryFid) {
+    *fid = inode.primaryFid_;
+    return 0;
+  }
+  if (chunkSize == 0 && (index > 1 || (index == 1 && dataInPrimaryFid))) return ENOENT;
+  *fid = {};
+  bool eof = false;
+  const int err = fidmap_->GetFidForOffset(inode, index * chunkSize, false, fid, nullptr, &eof);
+  return err == 0 && eof ? ENOENT : err;
+}
+
+int KivClient::PunchHole(const Fid& fid, uint32_t sClusterIdx, uint32_t eClusterIdx,
+                         KivClntFileAttr* attr) {
+  if (eClusterIdx < sClusterIdx) return EINVAL;
+  PunchHoleRequest request;
+  PunchHoleResponse response;
+  fid.Put(request.mutable_fid());
+  request.set_start(sClusterIdx * ClusterSize);
+  request.set_length((uint64_t{eClusterIdx} - sClusterIdx + 1) * ClusterSize);
+  request.set_disize(0);
+  request.set_tillend(false);
+  request.set_updatesize(false);
+  if (int err =
+          CallFileServer(*this, {PunchHoleProc, "PunchHoleProc", fid, true}, &request, &response)) {
+    return err;
+  }
+  GetAttrFromMsg(response.attr(), attr);
+  return 0;
+}
+
 }  // namespace kivo::fs

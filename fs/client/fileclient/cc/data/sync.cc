@@ -61,4 +61,15 @@ int KivClient::SyncFileAndConfirm(Inode& inode, const SyncOptions& options, Attr
   return ForEachFid(*this, inode, sync);
 }
 
+int KivClient::SyncFile(const Inode& inode) {
+  return ForEachFid(*this, inode, [&](const Fid& fid) {
+    SyncFileRequest request;
+    SyncFileResponse response;
+    fid.Put(request.mutable_node());
+    request.set_invalcache(false);
+    request.set_needrespattrs(false);
+    return CallFileServer(*this, {SyncFileProc, "SyncFileProc", fid, true}, &request, &response);
+  });
+}
+
 }  // namespace kivo::fs

@@ -1,0 +1,48 @@
+// Tells file servers which data will be read soon, or no more. They may do as they like.
+#include "fs/client/fileclient/cc/core/fscall.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/data/chunk_range.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace kivo::fs {
+
+int KivClient::AdviseFidForRanges(uint32_t rwCid, AdviseFileRequest* request) {
+  if (int err = AddCredentials(request->mutable_creds())) return err;
+  RpcBinding* server;
+  int serverId;
+  if (int err = cidCache_->GetBinding(rwCid, false, &server, &serverId)) return err;
+  AdviseFileResponse response;
+  const int err =
+      RpcThr::SendRequest(server, FileServerProgramId, AdviseFileProc, request, &response);
+  return err != 0 ? err : response.status();
+}
+
+int KivClient::AdviseFile(const Inode& inode, AdviseFileType type, uint64_t startOff,
+                          uint64_t length, bool adviseFid) {
+  const uint64_t fileSize = inode.fileSize();
+  if (startOff >= fileSize) return 0;
+  const uint64_t chunkSize = adviseFid ? 0 : inode.fattr(&KivClntFileAttr::chunkSize);
+  uint64_t left = fileSize - startOff;
+  if (length != 0) left = std::min(left, length);
+  while (left > 0) {
+    const ChunkPiece piece = NextPiece(chunkSize, true, startOff, left);
+    Fid fid = inode.primaryFid_;
+    if (!adviseFid && fidmap_->GetFidForOffset(inode, startOff, false, &fid) != 0) return 0;
+    if (fid.cid != 0) {
+      AdviseFileRequest request;
+      fid.Put(request.mutable_fid());
+      request.set_type(type);
+      request.set_offset(piece.offset);
+      request.set_count(piece.length);
+      (void)AdviseFidForRanges(fid.cid, &request);  // advice that is lost does no harm
+    }
+    startOff += piece.length;
+    left -= piece.length;
+  }
+  return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,177 @@
+// Whole files: written and read back, synced, sealed on the wire; and those without a name.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "fs/client/fileclient/cc/core/fake_clock.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/openfile/path_open.h"
+#include "fs/common/errors.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+#include "testing/seal.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::Fault;
+using standin::StandInCluster;
+
+constexpr uint64_t kChunk = 256 << 10;
+
+std::string Bytes(size_t size) {
+  std::minstd_rand random(7);
+  std::string bytes(size, 0);
+  for (char& byte : bytes) byte = static_cast<char>(random() >> 8);
+  return bytes;
+}
+
+class FilesTest : public testing::Test {
+ protected:
+  explicit FilesTest(StandInCluster::Options options = {.chunkSize = kChunk}) : cluster(options) {
+    EXPECT_EQ(connectCluster("default", 0, &client), 0);
+  }
+
+  std::unique_ptr<InodePlus> Open(hdfsStreamType type, const std::string& path = "/file") {
+    std::unique_ptr<InodePlus> file;
+    EXPECT_EQ(type == INPUT_STREAM ? open(client, path, type, &file)
+                                   : create(client, path, type, {}, &file),
+              0);
+    return file;
+  }
+  int Write(InodePlus& file, uint64_t at, const std::string& bytes) {
+    return file.pwrite(at, bytes.data(), bytes.size());
+  }
+  std::string Read(InodePlus& file, uint64_t at, size_t size) {
+    std::string into(size, 'x');
+    const int got = file.pread(at, into.data(), size);
+    into.resize(std::max(0, got));
+    return into;
+  }
+  void Fail(int procedure, Fault fault, int times = 1) {
+    cluster.Inject(FileServerProgramId, procedure, std::move(fault), times);
+  }
+
+  StandInCluster cluster;
+  standin::KivoHome home{{&cluster}};
+  ClientLease client;
+};
+
+TEST_F(FilesTest, WhatOneHandleWroteAnotherReadsAtOnce) {
+  const std::string bytes = Bytes(3 * kChunk + 777);
+  const auto writer = Open(OUTPUT_STREAM);
+  ASSERT_EQ(Write(*writer, 0, bytes), static_cast<int>(bytes.size()));
+  const auto reader = Open(INPUT_STREAM);
+  std::string got(bytes.size(), 0);
+  ASSERT_EQ(reader->read(got.data(), got.size()), static_cast<int>(got.size()));
+  EXPECT_TRUE(got == bytes);
+  // Also where it has those bytes already.
+  ASSERT_EQ(Write(*writer, 100, "changed"), 7);
+  reader->seek(98);
+  ASSERT_EQ(reader->read(got.data(), 11), 11);
+  EXPECT_EQ(got.substr(0, 11), bytes.substr(98, 2) + "changed" + bytes.substr(107, 2));
+}
+
+TEST_F(FilesTest, ASyncNeverHidesALoss) {
+  FakeClock clock;
+  const auto file = Open(OUTPUT_STREAM);
+  const std::string bytes = Bytes(3 * kChunk);
+  ASSERT_GT(Write(*file, 0, bytes), 0);
+  EXPECT_EQ(file->flushToDisk(), 0);
+  // The file's own fid, and those of its three chunks.
+  EXPECT_EQ(cluster.calls(FileServerProgramId, SyncFileAndConfirmProc), 4u);
+  Fail(FileWriteMCProc, Fault::Status(ENOSPC), StandInCluster::kAlways);
+  Write(*file, 0, bytes);  // may already be told of its own first bytes
+  EXPECT_EQ(file->flushToDisk(), -1);
+  EXPECT_EQ(errno, ENOSPC);
+  EXPECT_EQ(file->closeFile(), ENOSPC);
+}
+
+TEST_F(FilesTest, ClosesBesideItsReadersAndRefusesMore) {
+  const std::string bytes = Bytes(12 << 20);
+  ASSERT_GT(Write(*Open(OUTPUT_STREAM), 0, bytes), 0);
+  for (int i = 0; i < 20; ++i) {
+    const auto file = Open(INPUT_STREAM);
+    std::vector<std::jthread> readers;
+    for (int r = 0; r < 3; ++r) {
+      readers.emplace_back([&] {
+        char piece[50'000];
+        while (file->read(piece, sizeof piece) > 0) {
+        }
+      });
+    }
+    EXPECT_EQ(file->closeFile(), 0);
+    char byte;
+    EXPECT_EQ(file->read(&byte, 1), -1);
+    EXPECT_EQ(errno, EBADF);
+  }
+}
+
+TEST_F(FilesTest, FilesWithoutANameAndTheirLike) {
+  Fid made;
+  ASSERT_EQ(client->CreateDanglingWithTimeout(2049, {.chunkSize = kChunk}, &made), 0);
+  EXPECT_EQ(made.cid, 2049u);
+  EXPECT_EQ(client->CreateConfirm(made), 0);
+  EXPECT_EQ(client->DeleteDangling(made, 0), 0);
+  EXPECT_NE(client->DeleteDangling(made, 0), 0);
+
+  std::vector<Fid> fids(3);
+  uint32_t count = 0, failure = 0;
+  ASSERT_EQ(client->CreateStripelets(2049, fids, true, &count, &failure), 0);
+  EXPECT_EQ(count, 3u);
+  EXPECT_EQ(client->DeleteStripelets(fids, &count, &failure), 0);
+  fids[2].cid = 2050;
+  EXPECT_EQ(client->DeleteStripelets(fids, &count, &failure), EINVAL);
+  EXPECT_EQ(client->DeleteStripelets({}, &count, &failure), EINVAL);
+}
+
+TEST_F(FilesTest, ChunksHolesAndAdvice) {
+  const auto file = Open(READ_WRITE_STREAM);
+  const std::string bytes = Bytes(2 * kChunk + 10);
+  ASSERT_GT(Write(*file, 0, bytes), 0);
+  ASSERT_EQ(file->flushBuffers(), 0);
+  const Inode& inode = file->inode();
+  Fid fid;
+  EXPECT_EQ(client->GetIdxFid(inode, 2, &fid), 0);
+  EXPECT_EQ(client->GetIdxFid(inode, 3, &fid), ENOENT);
+  std::vector<std::string> hosts;
+  std::vector<uint16_t> ports;
+  EXPECT_EQ(client->GetFidMap(inode, kChunk, &hosts, &ports), 0);
+  EXPECT_EQ(hosts.size(), 1u);
+  EXPECT_EQ(client->AdviseFile(inode, ADVISE_FILE_WILLNEED, 0, 0), 0);
+  EXPECT_EQ(cluster.calls(FileServerProgramId, AdviseFileProc), 4u);
+  EXPECT_EQ(client->SyncFile(inode), 0);
+
+  KivClntFileAttr attr;
+  EXPECT_EQ(client->PunchHole(inode.primaryFid_, 0, 0, &attr), 0);
+  EXPECT_EQ(client->PunchHole(inode.primaryFid_, 1, 0, &attr), EINVAL);
+  EXPECT_TRUE(Read(*file, 0, bytes.size()) == std::string(65536, 0) + bytes.substr(65536));
+}
+
+class SecureFilesTest : public FilesTest {
+ protected:
+  SecureFilesTest()
+      : FilesTest({.chunkSize = kChunk, .serverKey = standin::RandomBytes(standin::kKeySize)}) {}
+};
+
+TEST_F(SecureFilesTest, DataIsSealedOnTheWireWhereAFileWantsIt) {
+  configuredLocalIO = false;
+  const std::string bytes = Bytes(kChunk + 100);
+  const auto file = Open(READ_WRITE_STREAM);
+  file->inode().encryptOnWire_ = true;
+  Fail(FileWriteMCProc, Fault::Drop());
+  ASSERT_GT(Write(*file, 0, bytes), 0);
+  ASSERT_EQ(file->flushBuffers(), 0);
+  for (const auto& request :
+       cluster.requests<WriteFileRequest>(FileServerProgramId, FileWriteMCProc)) {
+    EXPECT_TRUE(request.has_datakey());
+  }
+  EXPECT_TRUE(cluster.Contents("/file") == bytes);
+  EXPECT_TRUE(Read(*file, 0, bytes.size()) == bytes);
+}
+
+}  // namespace
+}  // namespace kivo::fs

@@ -1,0 +1,36 @@
+// How the data operations of KivClient (core/kivclient.h) are to be done.
+#pragma once
+
+#include <cstdint>
+
+#include "fs/client/fileclient/cc/namespace/fileattr.h"
+
+namespace kivo::fs {
+
+class CredentialsMsg;
+struct SecondaryFid;
+
+struct ReadOptions {
+  SecondaryFid* hint = nullptr;    // the reader's own, kept from read to read
+  uint64_t* localBytes = nullptr;  // set to how many bytes came through shared memory
+  bool forceRemote = false;        // never that way
+  bool forceSoftMount = false;     // gives up after three tries also on a hard mount
+};
+
+struct SyncOptions {
+  bool confirmCreate = false;  // the file, made without a name, is to stay
+  // The bytes of the file's own fid that count, the end inclusive. Without an end: all.
+  uint64_t minOff = 0;
+  uint64_t maxOff = 0;
+};
+
+// A file to be made without a name.
+struct DanglingOptions {
+  FileSubType subtype{};
+  uint64_t chunkSize = 0;
+  bool compress = false;
+  const Fid* parent = nullptr;
+  const CredentialsMsg* creds = nullptr;  // whose it is; null: the calling thread's user
+};
+
+}  // namespace kivo::fs

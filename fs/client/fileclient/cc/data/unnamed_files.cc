@@ -1,0 +1,151 @@
+// Files that have no name yet, and stripelets, which never get one: made in a container, and known
+// by their fid alone.
+#include "fs/client/fileclient/cc/core/fscall.h"
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/proto/tirngateway.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr int kMode = 0666;
+constexpr uint32_t kDeleteAfterSecs = 7200;  // unless the file is confirmed
+
+void SetOwner(const CredentialsMsg& creds, SetattrMsg* attr) {
+  attr->set_mode(kMode);
+  attr->set_uid(creds.uid());
+  if (creds.gids_size() > 0) attr->set_gid(creds.gids(0));
+}
+
+// Takes over a reply's fids, as far as the caller has room for them.
+template <class Response>
+uint32_t TakeFids(const Response& response, std::span<Fid> fids, uint32_t* firstFailureStatus) {
+  const size_t count = std::min<size_t>(response.stripeletfids_size(), fids.size());
+  for (size_t i = 0; i < count; ++i) fids[i] = response.stripeletfids(i);
+  *firstFailureStatus = response.firstfailurestatus();
+  return count;
+}
+
+}  // namespace
+
+int KivClient::CreateDanglingWithTimeout(uint32_t cid, const DanglingOptions& options, Fid* made) {
+  CreateDanglingWithTimeoutRequest request;
+  CreateDanglingWithTimeoutResponse response;
+  if (options.creds) {
+    *request.mutable_creds() = *options.creds;
+  } else if (int err = AddCredentials(request.mutable_creds())) {
+    return err;
+  }
+  request.set_cid(cid);
+  request.set_ftype(FTRegular);
+  request.set_fsubtype(options.subtype);
+  request.set_deleteaftersecs(kDeleteAfterSecs);
+  request.set_deleteflags(DeleteTypeMe);
+  request.set_needrespattrs(false);
+  if (options.parent) options.parent->Put(request.mutable_parent());
+  SetattrMsg* attr = request.mutable_sattr();
+  SetOwner(request.creds(), attr);
+  attr->set_chunksize(options.chunkSize);
+  attr->set_cancompress(options.compress);
+  if (options.compress) attr->set_compressortype(FCT_LZ4);
+  const int err = CallFileServer(
+      *this, {CreateDanglingWithTimeoutProc, "CreateDanglingWithTimeoutProc", Fid(cid, 0, 0), true},
+      &request, &response);
+  if (err == 0) *made = response.child();
+  return err;
+}
+
+int KivClient::CreateConfirm(const Fid& fid) {
+  CreateConfirmRequest request;
+  CreateConfirmResponse response;
+  fid.Put(request.mutable_childfid());
+  request.set_ftype(FTRegular);
+  return CallFileServer(*this, {CreateConfirmProc, "CreateConfirmProc", fid, true}, &request,
+                        &response);
+}
+
+int KivClient::DeleteDangling(const Fid& fid, uint64_t minSnapId) {
+  DeleteDanglingRequest request;
+  DeleteDanglingResponse response;
+  fid.Put(request.mutable_childfid());
+  request.set_ftype(FTRegular);
+  request.set_needsconfirm(false);
+  request.set_minsnapid(minSnapId);
+  return CallFileServer(*this, {DeleteDanglingProc, "DeleteDanglingProc", fid, true}, &request,
+                        &response);
+}
+
+int KivClient::CreateStripelets(uint32_t cid, std::span<Fid> fids, bool alloc, uint32_t* made,
+                                uint32_t* firstFailureStatus) {
+  CreateStripeletRequest request;
+  CreateStripeletResponse response;
+  *made = 0;
+  if (int err = AddCredentials(request.mutable_creds())) return err;
+  request.set_cid(cid);
+  request.set_numstripelets(alloc ? fids.size() : 0);
+  if (!alloc) {
+    for (const Fid& fid : fids) fid.Put(request.add_stripeletfids());
+  }
+  SetOwner(request.creds(), request.mutable_sattr());
+  request.mutable_sattr()->set_cancompress(false);
+  const FsCall call{.procedure = CreateStripeletProc,
+                    .name = "CreateStripeletProc",
+                    .fid = Fid(cid, 0, 0),
+                    .isUpdate = true,
+                    .forceSoftMount = true};
+  if (int err = CallFileServer(*this, call, &request, &response)) return err;
+  *made = TakeFids(response, fids, firstFailureStatus);
+  return 0;
+}
+
+int KivClient::DeleteStripelets(std::span<Fid> fids, uint32_t* deleted,
+                                uint32_t* firstFailureStatus) {
+  if (fids.empty()) return EINVAL;
+  DeleteStripeletRequest request;
+  DeleteStripeletResponse response;
+  for (const Fid& fid : fids) {
+    if (fid.cid != fids[0].cid) return EINVAL;
+    fid.Put(request.add_stripelets()->mutable_fid());
+  }
+  const FsCall call{.procedure = DeleteStripeletProc,
+                    .name = "DeleteStripeletProc",
+                    .fid = fids[0],
+                    .isUpdate = true,
+                    .forceSoftMount = true};
+  if (int err = CallFileServer(*this, call, &request, &response)) return err;
+  *deleted = TakeFids(response, fids, firstFailureStatus);
+  return 0;
+}
+
+int KivClient::ECAllocStripe(RpcBinding* gateway, uint32_t cgId, std::span<Fid> stripes,
+                             uint32_t* made) {
+  tirngateway::CGAllocStripeRequest request;
+  tirngateway::CGAllocStripeResponse response;
+  *made = 0;
+  request.set_containergroupid(cgId);
+  request.set_numstripes(stripes.size());
+  if (int err = AddCredentials(request.mutable_creds())) return err;
+  if (int err =
+          MakeRpcBindingCall(gateway, tirngateway::CGAllocStripeProc, TIRNGatewayServerProgramId,
+                             &request, &response, "CGAllocStripeProc")) {
+    return err;
+  }
+  *made = std::min<size_t>(response.stripeids_size(), stripes.size());
+  for (uint32_t i = 0; i < *made; ++i) stripes[i] = response.stripeids(i);
+  return 0;
+}
+
+int KivClient::ECDeleteStripe(RpcBinding* gateway, uint32_t cgId, std::span<const Fid> stripes) {
+  tirngateway::CGDeleteStripeRequest request;
+  tirngateway::CGDeleteStripeResponse response;
+  request.set_containergroupid(cgId);
+  for (const Fid& stripe : stripes) stripe.Put(request.add_stripeids());
+  if (int err = AddCredentials(request.mutable_creds())) return err;
+  return MakeRpcBindingCall(gateway, tirngateway::CGDeleteStripeProc, TIRNGatewayServerProgramId,
+                            &request, &response, "CGDeleteStripeProc");
+}
+
+}  // namespace kivo::fs
