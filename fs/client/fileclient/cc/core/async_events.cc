@@ -105,8 +105,7 @@ void KivClient::RetryAsyncErrEvent(ClientRpcEvent* event) {
                                  .serverId = event->serverId},
                                 event->err, status, &event->numTries);
     LogSlow(*event);
-    if (event->err == 0 || event->err == ENOSYS || FatalError(event->err) ||
-        event->numTries >= MaxTries(isHardMount(event->forceSoftMount))) {
+    if (!TriesAgain(event->err, event->numTries, isHardMount(event->forceSoftMount))) {
       return Finish(event);
     }
   } while (!SendAsyncEvent(event));

@@ -99,10 +99,7 @@ int RunFsCall(KivClient& client, const FsCall& call, const FsSend& send,
     err = client.HandleRpcReply(sent, reply.err, reply.status, &numTries);
     timing.Log(call, describe, *sent.binding, err);
     if (reply.last) return reply.err != 0 ? reply.err : reply.status;
-    if (err == 0 || err == ENOSYS || FatalError(err) ||
-        numTries >= MaxTries(client.isHardMount(call.forceSoftMount))) {
-      return err;
-    }
+    if (!TriesAgain(err, numTries, client.isHardMount(call.forceSoftMount))) return err;
   }
 }
 

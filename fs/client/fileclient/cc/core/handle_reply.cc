@@ -73,42 +73,50 @@ bool KivClient::isHardMount(bool forceSoftMount) const {
   return !forceSoftMount && !closeInProgress && cidCache_->hardMount_;
 }
 
-int KivClient::HandleRpcReply(const RpcTry& sent, int err, int status, int* numTries) {
-  const bool hardMount = isHardMount(sent.forceSoftMount);
-  Judgement judged = JudgeReply(sent, err, status, *numTries, hardMount, /*waits=*/true);
-  const uint32_t cid = sent.fid.cid;
-
+Judgement KivClient::JudgeAndMend(const RpcTry& sent, int err, int status, int numTries,
+                                  bool waits) {
   if (err != 0) {
-    LogFailure(sent, err, *numTries);
+    LogFailure(sent, err, numTries);
   } else {
     LogReply(sent, status);
   }
-
+  const Judgement judged =
+      JudgeReply(sent, err, status, numTries, isHardMount(sent.forceSoftMount), waits);
   switch (judged.repair) {
     case Repair::kNone:
+    case Repair::kReportFailure:
       break;
     case Repair::kDropContainer:
-      cidCache_->RemoveEntryForCid(cid);
+      cidCache_->RemoveEntryForCid(sent.fid.cid);
       break;
     case Repair::kNotOnServer:
-      cidCache_->HandleEnodevForCid(cid, sent.isUpdate, sent.serverId);
+      cidCache_->HandleEnodevForCid(sent.fid.cid, sent.isUpdate, sent.serverId);
       break;
     case Repair::kDropServer:
-      cidCache_->RemoveServer(cid, sent.isUpdate, sent.serverId);
+      cidCache_->RemoveServer(sent.fid.cid, sent.isUpdate, sent.serverId);
       break;
     case Repair::kOlderProcedure:
       UseOlderProcedure(sent.procId);
       break;
-    case Repair::kReportFailure:
-      const int report = cidCache_->ReportNodeFailure(cid, sent.binding, sent.serverId);
-      if (report != 0) LogReport(sent, report, *numTries);
-      judged = JudgeReport(err != 0 ? err : status, report, *numTries, hardMount, /*waits=*/true);
   }
+  return judged;
+}
 
+Judgement KivClient::ReportAndJudge(const RpcTry& sent, int err, int numTries, bool waits) {
+  const int report = cidCache_->ReportNodeFailure(sent.fid.cid, sent.binding, sent.serverId, waits);
+  if (report != 0) LogReport(sent, report, numTries);
+  return JudgeReport(err, report, numTries, isHardMount(sent.forceSoftMount), waits);
+}
+
+int KivClient::HandleRpcReply(const RpcTry& sent, int err, int status, int* numTries) {
+  Judgement judged = JudgeAndMend(sent, err, status, *numTries, /*waits=*/true);
+  if (judged.repair == Repair::kReportFailure) {
+    judged = ReportAndJudge(sent, err != 0 ? err : status, *numTries, /*waits=*/true);
+  }
   *numTries = judged.numTries;
   if (judged.delay.count() > 0) {
     KTRACE(Client, Info, "Backoff in function %s at %d numTries %d hardMount %d", __func__,
-           __LINE__, judged.numTries, hardMount);
+           __LINE__, judged.numTries, isHardMount(sent.forceSoftMount));
     SleepFor(judged.delay, &closeInProgress);
   }
   return judged.err;

@@ -23,6 +23,7 @@
 #include "fs/client/fileclient/cc/data/options.h"
 #include "fs/client/fileclient/cc/inode/fid.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
+#include "fs/common/callback.h"
 #include "fs/common/periodic_thread.h"
 
 namespace google::protobuf {
@@ -47,10 +48,13 @@ class WriteFileRequest;
 enum AdviseFileType : int;
 enum IPType : int;
 enum VolLinkAttributeType : int;
+struct ClientOpWA;
 struct ClientRpcEvent;
 struct DivaIpPortInfo;
 struct KivClientInitParams;
 struct KivClntFileAttr;
+struct Judgement;
+struct RpcCallOptions;
 struct RpcTry;
 struct WriteOptions;
 
@@ -263,6 +267,12 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // Has a node of the cluster carry out an administrative command. Returns 0 when one has accepted
   // it, else -1 or the error of naming the caller.
   [[nodiscard]] int executeCommand(clustermetrics::CommandId command, const std::string& args);
+
+  // Requests of dispatcher queues, which never wait: see location/client_op.h.
+  void SendRequestToServer(const RpcTry& to, const google::protobuf::MessageLite& request,
+                           google::protobuf::MessageLite* response, CallbackFunc cb, void* cbarg,
+                           ClientOpWA* wa, const RpcCallOptions& options);
+  void HandleServerReply(int err, int status, CallbackFunc cb, void* cbarg, ClientOpWA* wa);
 
   // ==== Names and attributes (names/, namespace/)
   //
@@ -528,6 +538,12 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   [[nodiscard]] int RemoveTree(const Fid& parent, const std::string& name, bool goOn);
   bool DescribeEntry(const ReaddirEnt& entry, const ReaddirOptions& options, KivClntFileAttr* attr);
   bool SkipOwnerAccessCheck(int mask) const;
+
+  // ---- Judging replies, in two steps. The first mends the caches, as far as that needs no answer.
+  // The second, for a master that failed, asks the location service for a new one.
+
+  Judgement JudgeAndMend(const RpcTry& sent, int err, int status, int numTries, bool waits);
+  Judgement ReportAndJudge(const RpcTry& sent, int err, int numTries, bool waits);
 
   // ---- Requests that nobody waits for
 

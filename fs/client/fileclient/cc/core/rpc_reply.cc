@@ -110,6 +110,10 @@ Judgement JudgeFailure(const RpcTry& sent, int err, int numTries, bool hardMount
 
 bool FatalError(int err) { return err == EKEYEXPIRED || err == kErrNoTicket; }
 
+bool TriesAgain(int err, int numTries, bool hardMount) {
+  return err != 0 && err != ENOSYS && !FatalError(err) && numTries < MaxTries(hardMount);
+}
+
 bool KivoTicketErr(int err) { return FatalError(err) || err == kErrInvalidTicket; }
 
 const char* KivoTicketErrStr(int err) {

@@ -35,6 +35,8 @@ const char* KivoTicketErrStr(int err);
 
 // How often a request is tried: without end on a hard mount, where the count stays below.
 constexpr int MaxTries(bool hardMount) { return hardMount ? 10 : 3; }
+// Whether a request is sent again after a try was judged so.
+bool TriesAgain(int err, int numTries, bool hardMount);
 
 enum class Repair : uint8_t {
   kNone,
@@ -46,9 +48,7 @@ enum class Repair : uint8_t {
 };
 
 struct Judgement {
-  // 0: done. Else the request is sent again as long as numTries is below MaxTries and the error is
-  // neither ENOSYS nor a fatal one.
-  int err = 0;
+  int err = 0;  // 0: done
   int numTries = 0;
   std::chrono::milliseconds delay{0};  // before it is sent again
   Repair repair = Repair::kNone;       // before the delay

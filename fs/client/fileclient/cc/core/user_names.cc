@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/core/backoff.h"
 #include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/diva/diva_policy.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
@@ -72,11 +73,11 @@ bool AskCluster(uint16_t procedure, const Request& request, Response* response) 
   FCClusterConfParser* clusters = ccp;
   FCClusterConfEntry* entry = clusters ? clusters->GetDefaultClusterEntry() : nullptr;
   const std::shared_ptr<KivClient> client = entry ? entry->GetClient() : nullptr;
-  return client && client->cidCache_->CallDiva({.procedure = procedure,
-                                                .name = "Resolving a name",
-                                                .quiet = true,
-                                                .mayBeUnknown = true},
-                                               request, response) == 0;
+  return client && client->cidCache_->divas().Call({.procedure = procedure,
+                                                    .name = "Resolving a name",
+                                                    .quiet = true,
+                                                    .mayBeUnknown = true},
+                                                   request, response) == 0;
 }
 
 // Each finds a user or a group by name or by id.

@@ -17,11 +17,6 @@ DivaAccess::DivaAccess(KivClient& client, std::atomic<bool>& hardMount)
                     return client.AddCredentials(creds);
                   }}) {}
 
-int CidCache::CallDiva(const DivaPolicy& policy, const google::protobuf::MessageLite& request,
-                       google::protobuf::MessageLite* response, GetStatusFn getStatus) {
-  return divas_->Call(policy, request, response, getStatus);
-}
-
 int CidCache::GetUserInfoFromDIVA(const char* username, currentUserInfo* user) {
   return divas_->GetUserInfoFromDIVA(username, 0, user);
 }

@@ -65,6 +65,7 @@ void Log(const DivaPolicy& policy, Answer answer, const RpcBinding* diva, int er
 
 int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLite& request,
                      google::protobuf::MessageLite* response, GetStatusFn getStatus) {
+  const auto isHardMount = [&] { return client_.hardMount && !policy.givesUp; };
   bool needsMaster = policy.needsMaster;
   bool allDivasChecked = false;
   int numTries = 0;
@@ -83,8 +84,8 @@ int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLi
         return err != 0 || policy.callerJudges ? err : status;
       case Answer::kNone:
         allDivasChecked = MoveToNextDiva(diva, &numTries, needsMaster);
-        if (client_.hardMount || !policy.hurries) {
-          seconds = DivaFastBackoffSecs(allDivasChecked, numTries, client_.hardMount);
+        if (isHardMount() || !policy.hurries) {
+          seconds = DivaFastBackoffSecs(allDivasChecked, numTries, isHardMount());
         }
         break;
       case Answer::kNotMaster:
@@ -99,32 +100,31 @@ int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLi
           break;
         }
         numTries = std::min<int>(numTries + 1, policy.maxNotReadySecs);
-        seconds =
-            DivaFastBackoffSecs(allDivasChecked || !policy.hurries, numTries, client_.hardMount);
+        seconds = DivaFastBackoffSecs(allDivasChecked || !policy.hurries, numTries, isHardMount());
         break;
       case Answer::kLater:
         allDivasChecked = MoveToNextDiva(diva, &numTries, needsMaster);
         break;
       case Answer::kAgain:
-        seconds = DivaBackoffSecs(++numTries, client_.hardMount);
+        seconds = DivaBackoffSecs(++numTries, isHardMount());
         break;
     }
 
     // Such a client has nowhere to move to, and has not waited for it.
-    if (client_.isKvStoreClient) seconds = DivaBackoffSecs(numTries, client_.hardMount);
+    if (client_.isKvStoreClient) seconds = DivaBackoffSecs(numTries, isHardMount());
 
     const int last = err != 0 ? err : status;
     if (client_.closing) return last;
-    if (!client_.hardMount) {
+    if (!isHardMount()) {
       if (allDivasChecked) return policy.endsWithEagain && last != EROFS ? EAGAIN : last;
       if (policy.maxNotReady != 0 && numNotReady >= policy.maxNotReady) return last;
     }
     if (seconds > 0) {
       KTRACE(Cidcache, Info, "Backoff in function %s at %d numTries %d hardMount %d", policy.name,
-             __LINE__, numTries, client_.hardMount.load());
+             __LINE__, numTries, isHardMount());
       SleepFor(std::chrono::seconds(seconds), &client_.closing);
     }
-    if (policy.triesOnce && !client_.hardMount) return last;
+    if (policy.triesOnce && !isHardMount()) return last;
   }
 }
 

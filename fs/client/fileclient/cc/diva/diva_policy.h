@@ -1,4 +1,4 @@
-// How one kind of request to the location service (DIVA) is tried again: see CidCache::CallDiva.
+// How one kind of request to the location service (DIVA) is tried again: see DivaAccess::Call.
 //
 //   constexpr DivaPolicy kLookup{.procedure = 4, .name = "ContainerLookup"};
 //
@@ -29,6 +29,8 @@ struct DivaPolicy {
 
   bool hurries = false;          // not at all on a soft mount, and only a second for the master
   uint8_t maxNotReadySecs = 90;  // at most, for a master that is not ready yet
+
+  bool givesUp = false;  // as on a soft mount, whatever the mount is
 
   // ---- What else ends the tries, on a soft mount only
 

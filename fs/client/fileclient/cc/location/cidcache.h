@@ -22,7 +22,6 @@
 
 #include "fs/client/fileclient/cc/inode/fid.h"
 #include "fs/client/fileclient/cc/location/memory_limits.h"
-#include "fs/proto/reply.h"
 
 namespace kivo::fs {
 
@@ -106,8 +105,10 @@ class CidCache {
   // What is known of the container is wrong.
   void RemoveEntryForCid(uint32_t cid);
   // The container's master failed: the DIVA names a new one. Returns 0 when it has, or says that
-  // the old one lives; EAGAIN when no DIVA answers.
-  [[nodiscard]] int ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId);
+  // the old one lives. Without an answer it gives up on a soft mount, with EAGAIN; on a hard one
+  // only for a caller who cannot wait, with ECONNRESET.
+  [[nodiscard]] int ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
+                                      bool waits = true);
 
   // A server's reply described a container. Returns a binding to use, null when the record is of
   // no use. `ctx` says in log lines where it came from.
@@ -127,7 +128,7 @@ class CidCache {
   uint32_t GetRWCid(uint32_t snapCid) const;
   bool IsSnapOrMirror(uint32_t cid) const;      // false for one that is not cached
   int ValidNumFileServers(uint32_t cid) const;  // how many of its servers are usable now
-  bool IsMirror(uint32_t cid, int* err);        // looks it up
+  [[nodiscard]] int IsMirror(uint32_t cid, bool* isMirror);
   [[nodiscard]] int GetVolIdForCid(uint32_t cid, uint64_t* volId);
 
   // The servers of a container, in the order in which they are tried. Of the outputs, which are
@@ -156,19 +157,16 @@ class CidCache {
   // The volume's root was not found in that container.
   void MarkVolumeStale(const std::string& volname, uint32_t cid);
 
+  // ==== Services of this host
+
+  // Its file server at this port; EINVAL for a port that file servers don't use.
+  [[nodiscard]] int GetLocalYormBinding(uint16_t port, RpcBinding** binding) const;
+  // Any other service, which trusts the utilities of its host.
+  [[nodiscard]] int GetLocalServiceBinding(uint16_t port, RpcBinding** binding);
+
   // ==== The location service (diva/)
 
-  // Asks a DIVA, and asks again as the policy says. Returns the status of the reply, or the error
-  // that ended the tries.
-  [[nodiscard]] int CallDiva(const DivaPolicy& policy, const google::protobuf::MessageLite& request,
-                             google::protobuf::MessageLite* response, GetStatusFn getStatus);
-  template <class Response>
-  [[nodiscard]] int CallDiva(const DivaPolicy& policy, const google::protobuf::MessageLite& request,
-                             Response* response) {
-    return CallDiva(policy, request, response, &StatusOf<Response>);
-  }
-
-  // More that a DIVA can tell.
+  // All that a DIVA can tell, and the way to ask for more.
   DivaAccess& divas() { return *divas_; }
 
   // A user as the cluster knows him: his ids, his name and, when this process may act for him, the
@@ -213,6 +211,8 @@ class CidCache {
 
   // ---- Choosing servers (server_choice.cc)
 
+  // The container on whose servers this one is: another one for a snapshot's.
+  uint32_t LocatedCid(uint32_t cid) const;
   [[nodiscard]] int ChooseServer(uint32_t cid, bool isUpdate, bool forceSoftMount,
                                  FServer** server);
   RpcBinding* BindingOf(FServer& server, uint32_t cid) const;
@@ -240,6 +240,7 @@ class CidCache {
   const std::unique_ptr<VolumeNames> volumes_;
 
   MemoryLimits memoryLimits_;
+  std::atomic<bool> hasLocalTicket_ = false;  // for services of this host
   uint32_t keyOffset_ = 0;  // shifts the choice among a server's bindings, see BindingOf
 
   mutable std::mutex placeMutex_;  // guards the place

@@ -24,6 +24,7 @@ using standin::StandInCluster;
 using std::chrono::seconds;
 
 constexpr uint32_t kRoot = 2049;
+constexpr uint32_t kSnapshot = 256'000'049;
 const Fid kRootDir(kRoot, 16, 2);
 
 class CidCacheTest : public testing::Test {
@@ -78,11 +79,10 @@ TEST_F(CidCacheTest, AContainerIsLookedUpWhenItIsNotKnownOrTooOld) {
   EXPECT_EQ(lookups(), 2u);
 
   // For a snapshot the container itself is asked for.
-  const uint32_t snapshot = 256'000'049;
-  cache.AddSnapMapEntry(snapshot, kRoot);
-  cache.AddSnapMapEntry(snapshot, kRoot + 1);
+  cache.AddSnapMapEntry(kSnapshot, kRoot);
+  cache.AddSnapMapEntry(kSnapshot, kRoot + 1);
   cache.AddSnapMapEntry(kRoot + 1, kRoot);
-  EXPECT_EQ(Read(snapshot), 0);
+  EXPECT_EQ(Read(kSnapshot), 0);
   EXPECT_EQ(cache.GetRWCid(kRoot + 1), 0u);
 }
 
@@ -125,7 +125,8 @@ TEST_F(CidCacheTest, AServerWithoutTheContainerIsAvoidedForAMinute) {
 TEST_F(CidCacheTest, AServerThatFailedIsLeftAloneForFiveMinutes) {
   EXPECT_EQ(Read(kRoot), 0);
   const int failed = serverId;
-  cache.RemoveServer(kRoot, false, failed);
+  cache.AddSnapMapEntry(kSnapshot, kRoot);
+  cache.RemoveServer(kSnapshot, false, failed);
   EXPECT_FALSE(cache.IsServerAlive(failed));
   EXPECT_EQ(Read(kRoot), 1);
   EXPECT_EQ(lookups(), 0u);
@@ -178,6 +179,39 @@ TEST_F(CidCacheTest, ASoftMountGivesUpWithoutAServer) {
   clock.TakeSleeps();
   cache.RemoveEntryForCid(kRoot);
   EXPECT_EQ(Read(kRoot), -EAGAIN);
+}
+
+TEST_F(CidCacheTest, AnswersQuestionsAboutContainers) {
+  std::vector<std::string> hosts;
+  std::vector<uint16_t> ports;
+  std::string master;
+  uint16_t masterPort;
+  ASSERT_EQ(cache.GetHostsPortsForCid(kRoot, &hosts, &ports, &master, &masterPort), 0);
+  EXPECT_EQ(hosts, (std::vector<std::string>{"standin0", "standin1", "standin2"}));
+  EXPECT_EQ(ports[2], cluster.server(2).port());
+  EXPECT_EQ(master, "standin0");
+  EXPECT_EQ(masterPort, cluster.server(0).port());
+
+  std::vector<IpAddr> ips;
+  std::vector<int> ipPorts;
+  ASSERT_EQ(cache.GetIpPortsForCid(kRoot, &ips, &ipPorts), 0);
+  ASSERT_EQ(ips.size(), 3u);
+  EXPECT_EQ(ips[0].toString(), "127.0.0.1");
+
+  // A container that is known by its servers alone: its volume is asked for once.
+  cache.RemoveEntryForCid(kRoot);
+  cache.AddEntriesForCid(kRoot, ips, ports, "test");
+  uint64_t volume = 0;
+  EXPECT_EQ(cache.GetVolIdForCid(kRoot, &volume), 0);
+  EXPECT_GT(volume, 0u);
+  EXPECT_EQ(cache.GetVolIdForCid(kRoot, &volume), 0);
+  EXPECT_EQ(lookups(), 1u);
+
+  RpcBinding* binding;
+  EXPECT_EQ(cache.GetLocalYormBinding(5692, &binding), EINVAL);
+  ASSERT_EQ(cache.GetLocalYormBinding(5660, &binding), 0);
+  EXPECT_EQ(binding->port(), 5660);
+  ASSERT_EQ(cache.GetLocalServiceBinding(80, &binding), 0);
 }
 
 TEST_F(CidCacheTest, RepliesThatMakeNoSenseDoNoHarm) {

@@ -38,6 +38,11 @@ void Describe(const FServer& server, ServerEntryInfo* info) {
 
 uint32_t CidCache::GetRWCid(uint32_t snapCid) const { return snapshots_->Get(snapCid); }
 
+uint32_t CidCache::LocatedCid(uint32_t cid) const {
+  const uint32_t rwCid = GetRWCid(cid);
+  return rwCid != 0 ? rwCid : cid;
+}
+
 void CidCache::AddSnapMapEntry(uint32_t snapCid, uint32_t rwCid) {
   snapshots_->Add(snapCid, rwCid);
 }
@@ -60,10 +65,11 @@ void CidCache::SetNoDelete(uint32_t cid, bool noDelete) {
   if (const LockedEntry entry = containers_->Lookup(cid)) entry->noDelete = noDelete;
 }
 
-bool CidCache::IsMirror(uint32_t cid, int* err) {
+int CidCache::IsMirror(uint32_t cid, bool* isMirror) {
   LockedEntry entry;
-  *err = AllocateAndFillEntry(cid, false, &entry);
-  return *err == 0 && entry->isMirror;
+  if (int err = AllocateAndFillEntry(cid, false, &entry)) return err;
+  *isMirror = entry->isMirror;
+  return 0;
 }
 
 int CidCache::GetVolIdForCid(uint32_t cid, uint64_t* volId) {
@@ -93,9 +99,8 @@ int CidCache::getContainerInfo(std::span<const uint32_t> cids,
 int CidCache::GetHostsPortsForCid(uint32_t cid, std::vector<std::string>* hostnames,
                                   std::vector<uint16_t>* ports, std::string* master,
                                   uint16_t* masterPort) {
-  if (const uint32_t rwCid = GetRWCid(cid)) cid = rwCid;
   LockedEntry entry;
-  if (int err = AllocateAndFillEntry(cid, master || masterPort, &entry)) return err;
+  if (int err = AllocateAndFillEntry(LocatedCid(cid), master || masterPort, &entry)) return err;
   for (const auto& replica : entry->servers) {
     const std::string hostname = servers_->Hostname(*replica.server);
     if (!hostnames || !ports || hostname.empty()) continue;

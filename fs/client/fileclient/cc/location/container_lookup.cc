@@ -124,7 +124,8 @@ int CidCache::PopulateEntry(uint32_t cid, const diva::ContainerInfo& raw, const 
       KTRACE(Cidcache, Err, "ContainerInfo reported with a server with no ips for cid: %u", cid);
       continue;
     }
-    if (i < reachable && now - server->markedDownAt >= kMarkedDownSecs) server->markedDownAt = 0;
+    const uint32_t downAt = server->markedDownAt;
+    if (i < reachable && downAt != 0 && now - downAt >= kMarkedDownSecs) server->markedDownAt = 0;
     const bool isLocal = server->bindings[0]->IsPeerOnSameHost();
     groups[i >= reachable ? 2 : isLocal ? 0 : 1].push_back({server});
   }
@@ -163,8 +164,7 @@ RpcBinding* CidCache::AddContainerInfo(uint32_t cid, const diva::ContainerInfo& 
                                        const Source& source) {
   LockedEntry entry;
   if (PopulateEntry(cid, info, source, &entry) != 0) return nullptr;
-  FServer* server = source.isUpdate ? entry->master : entry->servers[0].server;
-  return server ? server->bindings[0] : nullptr;
+  return entry->servers[0].server->bindings[0];
 }
 
 RpcBinding* CidCache::AddContainerInfo(uint32_t cid, const diva::ContainerInfo& info,

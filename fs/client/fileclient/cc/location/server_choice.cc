@@ -79,7 +79,7 @@ RpcBinding* CidCache::BindingOf(FServer& server, uint32_t cid) const {
 int CidCache::GetBinding(uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
                          bool forceSoftMount) {
   KTRACE(Cidcache, Debug, "GetBinding: for cid %u isUpd %d", cid, isUpdate);
-  if (const uint32_t rwCid = GetRWCid(cid)) cid = rwCid;
+  cid = LocatedCid(cid);
   FServer* server;
   if (int err = ChooseServer(cid, isUpdate, forceSoftMount, &server)) return err;
   *binding = BindingOf(*server, cid);

@@ -29,7 +29,7 @@ constexpr DivaPolicy kReport{.procedure = diva::ContainerOnFileServerFailProc,
 
 void CidCache::RemoveServer(uint32_t cid, bool isUpdate, int serverId) {
   KTRACE(Cidcache, Debug, "RemoveServer: cid %u isUpd %d serverId %d", cid, isUpdate, serverId);
-  LockedEntry entry = containers_->Lookup(cid);
+  LockedEntry entry = containers_->Lookup(LocatedCid(cid));
   if (!entry || entry->noDelete) return;
   FServer* server = servers_->Get(serverId);
   const auto removed =
@@ -58,13 +58,14 @@ void CidCache::HandleEnodevForCid(uint32_t cid, bool isUpdate, int serverId) {
 }
 
 void CidCache::RemoveEntryForCid(uint32_t cid) {
+  cid = LocatedCid(cid);
   LockedEntry entry = containers_->Lookup(cid);
   if (entry && entry->noDelete) return;
   if (entry) containers_->Remove(std::move(entry));
   volumes_->RemoveCid(cid);
 }
 
-int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId) {
+int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId, bool waits) {
   IpAddr ip;
   uint16_t port;
   if (!binding->GetPeer(&ip, &port)) {
@@ -83,7 +84,12 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId)
   if (int err = client_.AddCredentials(request.mutable_creds())) return err;
 
   diva::ContainerOnFileServerFailResponse response;
-  int err = divas_->Call(kReport, request, &response);
+  DivaPolicy policy = kReport;
+  policy.givesUp = !waits;
+  int err = divas_->Call(policy, request, &response);
+  // Who waits would still do so.
+  const bool gaveUp = err == EAGAIN || err == ESRCH || err == EROFS;
+  if (gaveUp && !waits && hardMount_) err = ECONNRESET;
   const Source source{.name = "ReportNodeFailure", .onMasterFailover = true};
   if (err == 0 && response.status() == EAGAIN) {  // the DIVA still hears of the server
     KTRACE(Cidcache, Debug, "ReportNodeFailure: received EAGAIN marking %s alive has cinfo %d",
