@@ -116,8 +116,9 @@ class Inode {
   // idle for a while. Bytes that were written later always win.
 
   // Takes bytes, at least one, into a buffer; call it until none are left. It waits while too much
-  // is on its way. Returns the kept error: the first failure to write this file, which stays for
-  // ever and ends all writing. Or, with nothing kept, the error of finding out who writes.
+  // is on its way. Returns the kept error: the first failure to write this file, which ends all
+  // writing and stays until its last user has gone. Or, with nothing kept, the error of finding out
+  // who writes.
   [[nodiscard]] int AddClustersToBuffer(ChunkWrite* write, const WriteOptions& options);
 
   // Sends what is buffered, up to a position if one is given. With `wait`, returns when the server

@@ -76,7 +76,8 @@ void InodeTab::Release(Inode* inode) {
   std::unique_ptr<Inode> ended;
   std::unique_lock lock(itabMtx_);
   if (--inode->ref_ > 0) return;  // found again meanwhile
-  if (!inode->markDeleted_ && (inode->IsTable() || inode->IsStripelet())) {
+  // The next user of a file that could not be written starts afresh.
+  if (!inode->markDeleted_ && inode->wbufErr_ == 0 && (inode->IsTable() || inode->IsStripelet())) {
     inode->lru_ = lru_.insert(lru_.end(), inode);
     if (lru_.size() <= MaxInodeCount) return;
     inode = lru_.front();
