@@ -151,6 +151,44 @@ TEST_F(FilesTest, ChunksHolesAndAdvice) {
   EXPECT_TRUE(Read(*file, 0, bytes.size()) == std::string(65536, 0) + bytes.substr(65536));
 }
 
+// Every way that data can take: as it is or compressed, in shared memory or over the wire.
+using Way = std::tuple<int /*compressor, 0 for none*/, bool /*local*/>;
+class WaysTest : public FilesTest, public testing::WithParamInterface<Way> {
+ protected:
+  WaysTest() : FilesTest({.chunkSize = kChunk, .compressor = std::get<0>(GetParam())}) {
+    configuredLocalIO = std::get<1>(GetParam());
+  }
+};
+
+TEST_P(WaysTest, KeepsWhatIsWrittenAnywhereInAnySize) {
+  std::minstd_rand random(std::get<0>(GetParam()));
+  std::string model;
+  const auto file = Open(READ_WRITE_STREAM);
+  for (int i = 0; i < 150; ++i) {
+    const uint64_t at = random() % (4 * kChunk);
+    const size_t size = 1 + random() % (i % 3 ? 30'000 : 2 * kChunk);
+    if (random() % 2) {
+      std::string bytes(size, 'a' + random() % 26);
+      for (size_t b = 0; b < size; b += 1 + random() % 100) bytes[b] = static_cast<char>(random());
+      ASSERT_EQ(Write(*file, at, bytes), static_cast<int>(size));
+      if (model.size() < at + size) model.resize(at + size);
+      model.replace(at, size, bytes);
+    } else {
+      const std::string there = at < model.size() ? model.substr(at, size) : "";
+      ASSERT_TRUE(Read(*file, at, size) == there) << i << " at " << at << " size " << size;
+      std::string got(size, 0);
+      file->seek(at);
+      got.resize(std::max(0, file->read(got.data(), size)));
+      ASSERT_TRUE(got == there) << i << " at " << at << " size " << size;
+    }
+  }
+  ASSERT_EQ(file->closeFile(), 0);
+  EXPECT_TRUE(cluster.Contents("/file") == model);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, WaysTest,
+                         testing::Combine(testing::Values(0, 1, 2, 3), testing::Bool()));
+
 class SecureFilesTest : public FilesTest {
  protected:
   SecureFilesTest()

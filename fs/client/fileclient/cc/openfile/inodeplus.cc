@@ -105,21 +105,19 @@ tSize InodePlus::pread(uint64_t position, void* into, tSize length) {
   if (!use) return -1;
   SecondaryFid hint;
   tSize done = 0;
-  for (bool eof = false; done < length && !eof;) {
+  while (done < length) {
     const uint64_t at = position + done;
     const iovec piece{static_cast<uint8_t*>(into) + done,
                       std::min<size_t>(length - done, kMaxRead)};
-    if (inode_->HasPendingBuffers()) {
-      uint64_t version;
-      inode_->CheckIfReadOverlapsWrite(at, at + piece.iov_len - 1, &version);
-    }
-    const int got = client_->ReadRPC(*inode_, at, {&piece, 1}, &eof, {.hint = &hint});
+    uint64_t version;
+    const int got = ReadLatest(*client_, *inode_, at, piece, &version, &hint);
     if (got < 0) {
       KTRACE(LibHdfsApiSupport, Err, "Read failed for file %s, error: %s(%d), startOff: %lu",
              inode_->name().c_str(), STRERROR(got), -got, at);
       return Fail(-got);
     }
     done += got;
+    if (static_cast<size_t>(got) < piece.iov_len) break;
   }
   totalBytesRead_ += done;
   return done;

@@ -11,6 +11,20 @@ namespace kivo::fs {
 
 constexpr uint64_t kFreshMillis = 3000;
 
+int ReadLatest(KivClient& client, Inode& inode, uint64_t position, const iovec& into,
+               uint64_t* version, SecondaryFid* hint) {
+  inode.CheckIfReadOverlapsWrite(position, position + into.iov_len - 1, version);
+  bool eof;
+  const int got = client.ReadRPC(inode, position, {&into, 1}, &eof, {.hint = hint});
+  if (got < 0 || !eof || position + got >= inode.fileSize() || !inode.HasPendingBuffers()) {
+    return got;
+  }
+  // Bytes that go behind the range are on their way: the server does not know of the hole before
+  // them yet.
+  if (int err = inode.FlushBuffers()) return -std::abs(err);
+  return client.ReadRPC(inode, position, {&into, 1}, &eof, {.hint = hint});
+}
+
 PageCache::PageCache(KivClient& client, Inode& inode, size_t capacity,
                      std::optional<currentUserInfo> reader)
     : client_(client), inode_(inode), capacity_(capacity), reader_(std::move(reader)) {}
@@ -81,10 +95,7 @@ void PageCache::Fill(Run* run) {
   {
     std::optional<ScopedIdentity> asReader;
     if (reader_) asReader.emplace(reader_->userID, reader_->egid);
-    inode_.CheckIfReadOverlapsWrite(run->start, run->start + run->size - 1, &version);
-    const iovec buffer{run->bytes.data(), run->size};
-    bool eof;
-    got = client_.ReadRPC(inode_, run->start, {&buffer, 1}, &eof);
+    got = ReadLatest(client_, inode_, run->start, {run->bytes.data(), run->size}, &version);
   }
   std::lock_guard lock(mutex_);
   run->valid = std::max(0, got);
@@ -103,10 +114,7 @@ int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetc
     if (run == runs_.end()) {  // all room is in use: the bytes go straight to the caller
       lock.unlock();
       uint64_t version;
-      inode_.CheckIfReadOverlapsWrite(position, position + length - 1, &version);
-      const iovec buffer{into, length};
-      bool eof;
-      return client_.ReadRPC(inode_, position, {&buffer, 1}, &eof);
+      return ReadLatest(client_, inode_, position, {into, length}, &version);
     }
     ++run->users;
     lock.unlock();

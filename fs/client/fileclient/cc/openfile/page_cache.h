@@ -4,6 +4,8 @@
 // writes to the file meanwhile. Any thread may read.
 #pragma once
 
+#include <sys/uio.h>
+
 #include <condition_variable>
 #include <cstdint>
 #include <list>
@@ -16,6 +18,13 @@ namespace kivo::fs {
 
 class Inode;
 class KivClient;
+
+struct SecondaryFid;
+
+// Reads a range of a file as this client has written it, what is still on its way included. Returns
+// how many bytes there were, or a negative error. What was read counts for `version`.
+int ReadLatest(KivClient& client, Inode& inode, uint64_t position, const iovec& into,
+               uint64_t* version, SecondaryFid* hint = nullptr);
 
 class PageCache {
  public:
