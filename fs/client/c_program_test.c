@@ -303,6 +303,8 @@ int main(void) {
   CHECK(hdfsRead(fs, reader, read, 100) == 7 && memcmp(read, "one two", 7) == 0);
   CHECK(hdfsCloseFile(fs, reader) == 0);
 
+  free(written);
+  free(read);
   CHECK(hdfsDisconnect(fs) == 0);
   return 0;
 }
