@@ -1,17 +1,24 @@
 // Runs a stand-in cluster for programs that use the library: until it is interrupted, or for as
 // long as the command runs that it is given.
 //
-//   cluster [--servers N] [--divas N] [--replicas N] [--secure] [SETTING=VALUE ...] [-- COMMAND
-//   ...]
+//   cluster [--servers N] [--divas N] [--replicas N] [--secure] [--unrest] [SETTING=VALUE ...]
+//           [-- COMMAND ...]
+//
+// With --unrest its file servers stop, start, drop connections and lose containers all the time; it
+// wants 3 servers and 3 replicas.
 //
 // A setting goes into the site file of the clients, like fs.kivo.io.remoteonly=true.
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <numeric>
+#include <random>
+#include <thread>
 
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
@@ -40,6 +47,37 @@ static int Run(char** command) {
   return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 
+// Each container always keeps two servers, of which one runs.
+static void MakeUnrest(const std::stop_token& stop, StandInCluster& cluster) {
+  std::mt19937 random(1);  // NOLINT: the same unrest every time
+  const auto below = [&](int limit) { return static_cast<int>(random() % limit); };
+  const auto pause = [&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20 + below(300)));
+  };
+  const int servers = cluster.options().servers;
+  std::vector<uint32_t> cids;
+  for (const auto& [cid, container] : cluster.containers) cids.push_back(cid);
+  for (; !stop.stop_requested(); pause()) {
+    const int server = below(servers);
+    switch (below(3)) {
+      case 0:
+        cluster.server(server).StopAndWait();
+        pause();
+        cluster.server(server).Start();
+        break;
+      case 1:
+        cluster.server(server).CloseConnections();
+        break;
+      default:
+        std::vector<int> holders(servers);
+        std::iota(holders.begin(), holders.end(), 0);
+        std::shuffle(holders.begin(), holders.end(), random);
+        holders.resize(std::min(servers, 2 + below(servers - 1)));
+        cluster.MoveContainer(cids[below(cids.size())], holders);
+    }
+  }
+}
+
 int main(int argc, char** argv) {
   char** command = nullptr;
   StandInCluster::Options options;
@@ -48,6 +86,7 @@ int main(int argc, char** argv) {
                                                {"--divas", &options.divas},
                                                {"--replicas", &options.replicas}};
   bool understood = true;
+  bool unrest = false;
   for (int i = 1; i < argc; ++i) {
     const std::string word = argv[i];
     const size_t equals = word.find('=');
@@ -60,16 +99,18 @@ int main(int argc, char** argv) {
       understood = understood && *number->second > 0;
     } else if (word == "--secure") {
       options.serverKey = RandomBytes(kKeySize);
+    } else if (word == "--unrest") {
+      unrest = true;
     } else if (equals != word.npos) {
       settings[word.substr(0, equals)] = word.substr(equals + 1);
     } else {
       understood = false;
     }
   }
-  if (!understood) {
+  if (!understood || (unrest && std::min(options.servers, options.replicas) < 3)) {
     fprintf(stderr,
-            "usage: %s [--servers N] [--divas N] [--replicas N] [--secure] [SETTING=VALUE ...]"
-            " [-- COMMAND ...]\n",
+            "usage: %s [--servers N] [--divas N] [--replicas N] [--secure] [--unrest]"
+            " [SETTING=VALUE ...] [-- COMMAND ...]\n",
             argv[0]);
     return 2;
   }
@@ -83,6 +124,8 @@ int main(int argc, char** argv) {
   StandInCluster::KeepFreedMemory();
   StandInCluster cluster(options);
   const KivoHome home({&cluster}, settings);
+  std::jthread trouble;
+  if (unrest) trouble = std::jthread(MakeUnrest, std::ref(cluster));
   if (command) return Run(command);
   for (const char* name : {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION"}) {
     printf("export %s=%s\n", name, getenv(name));
