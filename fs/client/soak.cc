@@ -21,6 +21,9 @@
 #include <thread>
 #include <vector>
 
+// Where a sanitizer keeps the heap, only it knows.
+extern "C" __attribute__((weak)) size_t __sanitizer_get_current_allocated_bytes();
+
 namespace {
 
 using Clock = std::chrono::steady_clock;
@@ -264,8 +267,11 @@ struct Footprint {
       return std::distance(std::filesystem::directory_iterator(path), {});
     };
     const struct mallinfo2 heap = mallinfo2();
-    return {static_cast<long>(heap.uordblks + heap.hblkhd - remembered) >> 10,
-            count("/proc/self/fd"), count("/proc/self/task")};
+    const size_t used = __sanitizer_get_current_allocated_bytes
+                            ? __sanitizer_get_current_allocated_bytes()
+                            : heap.uordblks + heap.hblkhd;
+    return {static_cast<long>(used - remembered) >> 10, count("/proc/self/fd"),
+            count("/proc/self/task")};
   }
   void Print(const char* when) const {
     printf("%s: %ld KiB, %ld open files, %ld threads\n", when, kib, files, threads);
