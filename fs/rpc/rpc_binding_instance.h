@@ -128,7 +128,8 @@ class RpcBindingInstance {
   void VerifyBinding(const RpcPeer& peer, const Wanted& wanted) const;
   void Forget(RpcPeer* peer, const IpAddr& ip);
   void Attach(RpcConnection* conn, RpcPeer* peer);
-  RpcPeer* FindExistingOrCreateAnon(const RpcConnection& conn, const RpcHeader& header);
+  RpcPeer* FindExistingOrCreateAnon(const RpcConnection& conn, const RpcHeader& header,
+                                    const Ticket* ticket);
   void RecycleUnusables();
 
   RpcServer& server_;

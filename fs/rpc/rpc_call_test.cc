@@ -2,6 +2,10 @@
 #include "fs/rpc/rpc_call.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <numeric>
 #include <thread>
@@ -207,6 +211,30 @@ TEST_F(RpcCall, ServedByAnotherThread) {
   EXPECT_TRUE(received == sent);
   EXPECT_EQ(RpcThr::SendRequest(server, 600, 1, &request_, &reply_), ECONNRESET);
   serve.join();
+}
+
+TEST(RpcProcesses, CallEachOther) {
+  int ports[2][2];  // a pipe to each process
+  ASSERT_EQ(pipe(ports[0]) + pipe(ports[1]), 0);
+  const pid_t child = fork();  // before any module runs
+  if (child == 0) prctl(PR_SET_PDEATHSIG, SIGKILL);
+  const int me = child == 0, other = 1 - me;
+  uint16_t port = StartModule(0);
+  EXPECT_EQ(write(ports[other][1], &port, sizeof port), 2);
+  EXPECT_EQ(read(ports[me][0], &port, sizeof port), 2);
+  AuthenticationReq request, reply;
+  request.set_challenge(7);
+  int err = RpcThr::SendRequest(BindingTo(port), kId, kEcho, &request, &reply);
+  if (child == 0) {
+    EXPECT_EQ(write(ports[other][1], &err, sizeof err), 4);
+    pause();  // serves until the parent has done with it
+  }
+  EXPECT_EQ(err, 0);
+  EXPECT_EQ(reply.challenge(), 7);
+  EXPECT_EQ(read(ports[me][0], &err, sizeof err), 4);
+  EXPECT_EQ(err, 0);
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
 }
 
 }  // namespace

@@ -99,4 +99,24 @@ void RpcConnection::DiscardData(const RpcWorkArea* wa) {
   reading_ = kDiscard;
 }
 
+namespace {
+
+size_t WeightOf(size_t requestSize) { return requestSize + (16 << 10); }  // with its reply
+
+}  // namespace
+
+void RpcConnection::Serve(RpcCallContext* call) {
+  call->conn_ = this;
+  calls_.push_back(call);
+  unanswered_ += WeightOf(call->bytes_.size());
+}
+
+void RpcConnection::Served(const RpcCallContext& call) {
+  const bool paused = Pauses();
+  unanswered_ -= WeightOf(call.bytes_.size());
+  // Data that nobody has read must not block the connection.
+  if (call.state_ == RpcCallContext::WaitingForDataRead) DiscardData(nullptr);
+  if (paused && !Pauses()) ReceiveLater();
+}
+
 }  // namespace kivo::fs

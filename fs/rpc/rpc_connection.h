@@ -55,7 +55,14 @@ class RpcConnection final : public SocketHandler {
   // The record does not take the bulk data after all; null: nobody has asked for it.
   void DiscardData(const RpcWorkArea* wa);
 
+  // A call that the peer made here begins, and is over.
+  void Serve(RpcCallContext* call);
+  void Served(const RpcCallContext& call);
+
   void Describe(RpcConnectionInfo* info) const;
+
+  // Bytes that the unanswered calls of one connection may take; then it has to wait.
+  static inline std::atomic<size_t> mostUnanswered_ = 64 << 20;
 
   RpcPeer* peer_ = nullptr;
   const IpAddr ip_;
@@ -99,6 +106,11 @@ class RpcConnection final : public SocketHandler {
   // Receiving (rpc_receive.cc). The steps return false when they take more bytes.
   void Receive();
   void ReceiveLater();
+  // Nothing is read while a program has yet to take bulk data, or while so many calls wait for
+  // their replies to leave that a peer could fill this process's memory.
+  bool Pauses() const {
+    return reading_ == kHeldData || (reading_ == kFrames && unanswered_ > mostUnanswered_);
+  }
   // The socket need not tell of every packet of a large frame.
   void WakeForMore();
   [[nodiscard]] int Read(bool* drained);
@@ -142,6 +154,7 @@ class RpcConnection final : public SocketHandler {
   bool ends_ = false;  // the peer has closed: nothing tells of bytes that are left once more
 
   List<RpcCallContext, OfRpcConnection> calls_;  // of the peer, not answered yet
+  size_t unanswered_ = 0;                        // what they may take, roughly
   // The peer says with its first frames what it is capable of.
   uint16_t seenRequests_ = 0;
   uint16_t seenReplies_ = 0;

@@ -233,7 +233,7 @@ bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header,
       if (other->IsSessionKey(header.sessionkey().key())) peer = other;
     });
   } else if (header.has_port() && tellsAddresses && !conn->ip_.isLoopBack()) {
-    peer = FindExistingOrCreateAnon(*conn, header);
+    peer = FindExistingOrCreateAnon(*conn, header, ticket);
     if (!peer) return false;
   }
   // Whoever only says that he is this peer must not get at its calls and keys.
@@ -264,7 +264,8 @@ void RpcBindingInstance::Attach(RpcConnection* conn, RpcPeer* peer) {
 }
 
 RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
-                                                      const RpcHeader& header) {
+                                                      const RpcHeader& header,
+                                                      const Ticket* ticket) {
   Wanted wanted{.port = static_cast<uint16_t>(header.port()),
                 .listenPort = conn.srcPort_,
                 .flags = header.flags() | kHonourPeerId,
@@ -297,6 +298,7 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
       peer = FindOrCreate(wanted);
       anon = peer->anon_;
     }
+    if (peer->secure() && !peer->MayShare(ticket)) return peer;  // another user's: left alone
     for (const auto& other : peer->connections_) {
       if (other->ip_.Equals(conn.ip_)) same.push_back(other.get());
     }
@@ -336,7 +338,9 @@ void RpcBindingInstance::SetUnusable(RpcPeer* peer) {
 void RpcBindingInstance::RecycleUnusables() {
   constexpr std::chrono::seconds kRest{900};  // programs may still look at it
   const auto now = RpcPeer::Clock::now();
-  while (!unusable_.empty() && unusable_.front().since + kRest < now) {
+  constexpr size_t kMost = 10000;
+  for (size_t left = unusable_.size(); left > 0; left--) {
+    if (unusable_.front().since + kRest >= now && unusable_.size() < kMost) break;
     if (unusable_.front().peer->contexts_ > 0) {
       unusable_.push_back({now, unusable_.front().peer});
     } else {

@@ -60,9 +60,9 @@ void RpcConnection::SocketReady(uint32_t events) {
 void RpcConnection::Receive() {
   bool drained = false;
   for (int reads = 0; !closed(); reads++) {
-    while (reading_ == kFrames ? ReadFrame() : ReadData()) {
+    while (!Pauses() && (reading_ == kFrames ? ReadFrame() : ReadData())) {
     }
-    if (closed() || reading_ == kHeldData) break;
+    if (closed() || Pauses()) break;
     if (drained && !ends_) {
       WakeForMore();
       break;
@@ -117,7 +117,6 @@ int RpcConnection::Read(bool* drained) {
 }
 
 bool RpcConnection::ReadData() {
-  if (reading_ == kHeldData) return false;
   std::span<const uint8_t> bytes = in_.bytes();
   bytes = bytes.first(std::min(bytes.size(), dataLeft_));
   const size_t kept = std::min(bytes.size(), room_ - filled_);
@@ -206,8 +205,7 @@ int RpcConnection::Refuse(int err) {
   if (!peer_) module_.AttachAnon(this);
   auto call = std::make_unique<RpcCallContext>();
   call->peerEpoch_ = module_.NextEpoch();
-  call->conn_ = this;
-  calls_.push_back(call.get());
+  Serve(call.get());
   peer_->RejectCall(module_.Keep(std::move(call), peer_), again ? 4 : 3, false);
   return 0;
 }
@@ -229,8 +227,6 @@ void RpcConnection::RequestArrived(const Frame& frame, const RpcHeader& header,
   call->ticket_ = frame.isAuthRequest ? frame.openedTicket : peer_->ticketObtained_;
   call->keyType_ = frame.isAuthRequest ? frame.keyType : peer_->obtainedKeyType_;
   call->peerIp_ = ip_;
-  call->conn_ = this;
-  calls_.push_back(call.get());
 
   call->bytes_.assign(frame.message.begin(), frame.message.end());
   call->dataLen_ = dataLeft_;
@@ -242,6 +238,7 @@ void RpcConnection::RequestArrived(const Frame& frame, const RpcHeader& header,
   call->message_ = {reinterpret_cast<const char*>(call->bytes_.data()), frame.message.size()};
   call->state_ = dataLeft_ ? RpcCallContext::WaitingForDataRead : RpcCallContext::HaveRequest;
   reading_ = dataLeft_ ? kHeldData : kFrames;
+  Serve(call.get());
   module_.DispatchNewCall(std::move(call), peer_);
 }
 

@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <thread>
 
+#include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/test_module.h"
 #include "testing/frame_client.h"
 
@@ -63,8 +65,10 @@ TEST_F(RpcReceive, RejectedCallsWithData) {
   }
 }
 
-TEST_F(RpcReceive, RepliesWaitForASlowReader) {
-  constexpr int kCalls = 20;
+// Who does not take his replies has to wait with further calls, so that he cannot fill the memory.
+TEST_F(RpcReceive, CallsWaitForASlowReader) {
+  constexpr int kCalls = 30;
+  RpcConnection::mostUnanswered_ = 64 << 10;  // a few of them
   FrameClient client(port_);
   AuthenticationReq request;
   request.set_exchangeid(1 << 20);  // bytes of data in the reply
@@ -72,6 +76,11 @@ TEST_F(RpcReceive, RepliesWaitForASlowReader) {
     ASSERT_EQ(client.socket().Queue(client.Request(kId, kEcho, request.SerializeAsString())), 0);
   }
   ASSERT_EQ(client.socket().Flush(), 0);
+  for (int before = -1; before != EchoProgram::calls;) {
+    before = EchoProgram::calls;
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  }
+  EXPECT_LT(EchoProgram::calls, kCalls);
   FrameClient other(port_);
   EXPECT_EQ(Ask(other), 0);
   standin::Frame reply;

@@ -1,6 +1,7 @@
 // Calls in secure clusters: with a server and a client that have a codec of their own, and between
 // modules of this process.
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <future>
 
@@ -123,6 +124,51 @@ TEST_F(SecureRpc, ServesClients) {
       kErrInvalidTicket);
   EXPECT_EQ(standin::FrameClient(port_, ticket).Call(kId, kEcho, request_, &reply_), ECONNRESET);
   EXPECT_EQ(standin::FrameClient(port_).Call(kId, kEcho, request_, &reply_), ECONNRESET);
+}
+
+// Who claims to be another client, by address, port and id, does him no harm.
+TEST_F(SecureRpc, ClientsOfOtherUsersAreLeftAlone) {
+  uint32_t connId = 0;
+  auto connect = [&](uint32_t uid) {
+    // From an address that does not count as the host itself: the module knows its clients by them.
+    sockaddr_storage from, to;
+    const socklen_t size = standin::SocketAddress("127.1.0.1", 0, &from);
+    standin::SocketAddress("127.0.0.1", port_, &to);
+    const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    EXPECT_EQ(bind(fd, reinterpret_cast<sockaddr*>(&from), size), 0);
+    EXPECT_EQ(::connect(fd, reinterpret_cast<sockaddr*>(&to), size), 0);
+
+    const TicketAndKey ticket = standin::MakeTicket(serverKey_, uid);
+    standin::Frame frame, reply;
+    frame.key = ticket.userkey().key();
+    frame.ticket = ticket.encryptedticket();
+    standin::FrameHeader& header = frame.header;
+    header.program = SecureServerProgramId;
+    header.procedure = ChallengeResponseProc;
+    header.sequence = header.port = header.myId = 1;
+    header.request = true;
+    header.connId = ++connId;
+    header.ipv4 = {0x7f010001};
+    AuthenticationReq challenge;
+    challenge.set_challenge(1);
+    frame.message = challenge.SerializeAsString();
+    auto client = std::make_unique<standin::FrameSocket>(fd, standin::Layout::kSecure,
+                                                         [key = frame.key](auto) { return key; });
+    EXPECT_EQ(client->Send(frame), 0);
+    EXPECT_EQ(client->Receive(&reply), 0);
+    EXPECT_EQ(reply.header.program, SecureServerProgramId);
+    return client;
+  };
+  // As many as one client may have.
+  std::vector<std::unique_ptr<standin::FrameSocket>> victims;
+  for (size_t i = 0; i < RpcThr::GetLocalIpAddresses().size(); i++)
+    victims.push_back(connect(1000));
+  for (int i = 0; i < 5; i++) connect(1001);
+  for (const auto& victim : victims) {
+    char byte;
+    EXPECT_EQ(recv(victim->fd(), &byte, 1, MSG_DONTWAIT), -1);
+    EXPECT_EQ(errno, EAGAIN);  // still open
+  }
 }
 
 TEST_F(SecureRpc, TicketsAreRenewedAndRevoked) {

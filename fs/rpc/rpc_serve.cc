@@ -74,10 +74,7 @@ void RpcBindingInstance::DispatchNewCall(std::unique_ptr<RpcCallContext> arrived
 
 void RpcBindingInstance::FreeContext(RpcCallContext* context) {
   std::unique_ptr<RpcCallContext> call(context);
-  // Data that nobody has read must not block the connection.
-  if (call->conn_ && call->state_ == RpcCallContext::WaitingForDataRead) {
-    call->conn_->DiscardData(nullptr);
-  }
+  if (call->conn_) call->conn_->Served(*call);
   call->binding_->contexts_--;
 }
 

@@ -23,10 +23,12 @@ class EchoProgram final : public RpcProgram {
  public:
   enum : uint16_t { kEcho = 1, kReject = 2, kSilence = 3 };
   static constexpr uint32_t kId = 500;
+  static inline std::atomic<int> calls = 0;  // that have arrived
 
   EchoProgram() : RpcProgram(kId) {}
 
   void RequestArrived(RpcBinding* r, RpcCallContext* ctx) override {
+    calls++;
     if (ctx->getProcedureId() == kReject) return r->RejectCall(ctx);
     if (ctx->getProcedureId() == kSilence) return;
     auto* answer = new Answer{.binding = r, .context = ctx};
