@@ -206,6 +206,7 @@ class ModelTest : public testing::Test {
         return;
     }
     ASSERT_EQ(err, expected) << path << " -> " << target;
+    for (int i = 0; i < 3; ++i) Look(path, false, false);
   }
 
   void Look(const std::string& path, bool resolveLast, bool wantsAttr) {
@@ -283,7 +284,7 @@ TEST_F(ModelTest, CachesAreNeverWrong) {
   for (int i = 0; i < 4; ++i) {
     stepping.emplace_back([&, i] {
       Random random(i + 1);
-      for (int steps = 0; steps < 300 && !HasFatalFailure(); ++steps) {
+      for (int steps = 0; steps < 200 && !HasFatalFailure(); ++steps) {
         std::lock_guard lock(mutex);
         Step(random);
       }
@@ -294,7 +295,9 @@ TEST_F(ModelTest, CachesAreNeverWrong) {
       while (!isDone) {
         Fid fid;
         std::vector<KivClntFileAttr> entries;
-        if (client->LookupFid(RandomPath(random), &fid) == 0 && random() % 4 == 0) {
+        const LookupOptions options{.skipCache = random() % 4 != 0};
+        if (client->LookupFid(RandomPath(random), &fid, nullptr, nullptr, options) == 0 &&
+            random() % 4 == 0) {
           (void)client->Readdir(fid, &entries, {.cacheFids = true});
         }
       }

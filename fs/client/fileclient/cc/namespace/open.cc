@@ -22,6 +22,21 @@ const char* KindOf(FileType type) {
   }
 }
 
+// Errors that the caller can deal with, or that reads of tiered files end with.
+bool IsExpected(int err) {
+  return err == kErrPathInOtherCluster || err == kErrTierOverwrite || err == 10019;
+}
+
+int Failed(std::string_view operation, std::string_view name, int err) {
+  const std::string text = std::string(operation) + " failed for file " + std::string(name);
+  if (IsExpected(err)) {
+    KTRACE(Client, Debug, "%s, LookupFid error %s(%d)", text.c_str(), STRERROR(err), err);
+  } else {
+    KTRACE(Client, Err, "%s, LookupFid error %s(%d)", text.c_str(), STRERROR(err), err);
+  }
+  return err;
+}
+
 }  // namespace
 
 // What the opens have in common once they know the file. `name` is for log lines.
@@ -42,18 +57,10 @@ int KivClient::Open(std::string_view path, InodeRef* file, bool failIfNotRegular
   file->Reset();
   Fid fid;
   KivClntFileAttr attr;
-  std::string name(path);
   if (int err = LookupFid(path, &fid, &attr, trailpath, {.start = start})) {
-    if (err == kErrPathInOtherCluster || err == kErrTierOverwrite || err == 10019) {
-      KTRACE(Client, Debug, "Open failed for file %s, LookupFid error %s(%d)", name.c_str(),
-             STRERROR(err), err);
-    } else {
-      KTRACE(Client, Err, "Open failed for file %s, LookupFid error %s(%d)", name.c_str(),
-             STRERROR(err), err);
-    }
-    return err;
+    return Failed("Open", path, err);
   }
-  return OpenFound(attr, failIfNotRegular, std::move(name), file);
+  return OpenFound(attr, failIfNotRegular, std::string(path), file);
 }
 
 int KivClient::Open(const Fid& fid, InodeRef* file, bool failIfNotRegular) {
@@ -74,7 +81,9 @@ int KivClient::OpenFid(const Fid& parent, std::string_view name, std::span<const
   Fid fid;
   KivClntFileAttr attr;
   const LookupOptions options{.start = &parent, .resolveLast = false};
-  if (int err = LookupFid(name, &fid, &attr, nullptr, options)) return err;
+  if (int err = LookupFid(name, &fid, &attr, nullptr, options)) {
+    return Failed("OpenFid", name, err);
+  }
   if (attr.fileType == FTSymlink) return EINVAL;
   return OpenFound(attr, /*failIfNotRegular=*/true, std::string(name), file);
 }

@@ -39,6 +39,8 @@ class PathWalk {
   // The cache is that of the user who asks.
   PathWalk(std::string_view path, const Fid& start, const Options& options, LookupCache& cache,
            uint32_t uid);
+  PathWalk(const PathWalk&) = delete;
+  PathWalk& operator=(const PathWalk&) = delete;
 
   enum class Next { kServer, kLink, kVolume, kEnd };
   Next next() const { return next_; }
