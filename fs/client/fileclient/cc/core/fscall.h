@@ -33,6 +33,7 @@ struct FsCall {
   bool isUpdate = false;        // changes something: only the container's master may do it
   bool forceSoftMount = false;  // gives up after three tries also on a hard mount
   bool needsNewer = false;      // the older twin cannot do it
+  int* timesSent = nullptr;     // counts how often it goes out
 };
 
 // ---- For requests that differ from try to try, as reads and writes of data do
@@ -75,6 +76,7 @@ template <class Request, class Response, class Describe>
   constexpr uint16_t kFileServer = 28;
   const auto send = [&](const FsTry& attempt) {
     response->Clear();
+    if (call.timesSent) ++*call.timesSent;
     const int err =
         RpcThr::SendRequest(attempt.binding, kFileServer, attempt.procedure, request, response);
     return FsReply{err, err ? 0 : static_cast<int>(response->status())};

@@ -9,7 +9,8 @@ namespace kivo::fs {
 namespace {
 
 // The times of a new file tell it from others: by them a request that is sent again, because the
-// answer was lost, knows what it made before.
+// answer was lost, knows what it made before. One that is sent once has made nothing before, and
+// somebody else may well have made a file in the same instant.
 void Stamp(SetattrMsg* sattr) {
   uint32_t sec, husec;
   GetTime(&sec, &husec);
@@ -19,11 +20,12 @@ void Stamp(SetattrMsg* sattr) {
   }
 }
 
-bool IsOwn(const AttrMsg& attr, const SetattrMsg& sattr) {
+bool IsOwn(int timesSent, const AttrMsg& attr, const SetattrMsg& sattr) {
   const auto same = [](const FileTimeMsg& a, const FileTimeMsg& b) {
     return a.sec() == b.sec() && a.husec() == b.husec();
   };
-  return attr.size() == 0 && same(attr.mtime(), sattr.mtime()) && same(attr.atime(), sattr.atime());
+  return timesSent > 1 && attr.size() == 0 && same(attr.mtime(), sattr.mtime()) &&
+         same(attr.atime(), sattr.atime());
 }
 
 }  // namespace
@@ -40,11 +42,17 @@ int KivClient::Create(const Fid& parent, const std::string& name, const KivClntF
   sattr->set_mode(wanted.mode);
   if (wanted.mask & ChunkSizeBit) sattr->set_chunksize(wanted.chunkSize);
   Stamp(sattr);
-  int err = MakeEntry(*this, {CreateProc, "CreateProc", parent, true}, name, &request, &response);
+  int timesSent = 0;
+  const FsCall call{.procedure = CreateProc,
+                    .name = "CreateProc",
+                    .fid = parent,
+                    .isUpdate = true,
+                    .timesSent = &timesSent};
+  int err = MakeEntry(*this, call, name, &request, &response);
 
   const AttrMsg& attr = response.postchildattr();
   const Fid child = response.child();
-  if (err == EEXIST && IsOwn(attr, *sattr)) err = 0;
+  if (err == EEXIST && IsOwn(timesSent, attr, *sattr)) err = 0;
   if (err == 0 || err == EEXIST) {
     if (attr.type() == FTDirectory) {
       err = EISDIR;
@@ -76,9 +84,14 @@ int KivClient::CreateDevice(const Fid& parent, const std::string& name,
   request.set_minornumber(wanted.minor);
   request.mutable_sattr()->set_mode(wanted.mode);
   Stamp(request.mutable_sattr());
-  int err =
-      MakeEntry(*this, {CreateDevProc, "CreateDevProc", parent, true}, name, &request, &response);
-  if (err == EEXIST && IsOwn(response.postchildattr(), request.sattr())) err = 0;
+  int timesSent = 0;
+  const FsCall call{.procedure = CreateDevProc,
+                    .name = "CreateDevProc",
+                    .fid = parent,
+                    .isUpdate = true,
+                    .timesSent = &timesSent};
+  int err = MakeEntry(*this, call, name, &request, &response);
+  if (err == EEXIST && IsOwn(timesSent, response.postchildattr(), request.sattr())) err = 0;
   if (err != 0) {
     KTRACE(Client, Err, "CreateDevice failed for file %s, error %s(%d) fid %s", name.c_str(),
            STRERROR(err), err, parent.Text().c_str());

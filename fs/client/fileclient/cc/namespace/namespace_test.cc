@@ -185,6 +185,7 @@ TEST_F(NamespaceTest, ChangesOfOthersAreSeenInTime) {
 }
 
 TEST_F(NamespaceTest, NewEntriesAreToldFromOldOnes) {
+  FakeClock clock;  // all in the same instant
   InodeRef file, same;
   KivClntFileAttr wanted;
   wanted.mode = 0640;
