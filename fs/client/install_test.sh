@@ -24,4 +24,4 @@ if(NOT EXISTS ${headers}/hdfs.h)
   message(FATAL_ERROR "no hdfs.h in ${headers}")
 endif()
 END
-cmake -S "$prefix/project" -B "$prefix/project/build" -DCMAKE_PREFIX_PATH="$prefix" >/dev/null
+cmake -G Ninja -S "$prefix/project" -B "$prefix/project/build" -DCMAKE_PREFIX_PATH="$prefix" >/dev/null

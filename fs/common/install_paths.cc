@@ -22,9 +22,10 @@ bool IsReadable(const std::string& path) { return std::ifstream(path).is_open();
 }  // namespace
 
 const std::string& kivo_install_dir() {
-  static const std::string dir = [] {
+  // Stays for the library's threads, which run while the process ends.
+  static const std::string& dir = *[] {
     const char* home = getenv("KIVO_HOME");
-    return std::string(home != nullptr ? home : "/opt/kivo/");
+    return new std::string(home != nullptr ? home : "/opt/kivo/");
   }();
   return dir;
 }

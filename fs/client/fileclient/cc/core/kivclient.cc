@@ -30,9 +30,9 @@ namespace kivo::fs {
 
 namespace {
 
-// The clients of the process, oldest first.
+// The clients of the process, oldest first. Never destroyed: threads run while the process ends.
 std::mutex g_clientsMutex;
-std::vector<std::weak_ptr<KivClient>> g_clients;
+auto& g_clients = *new std::vector<std::weak_ptr<KivClient>>;
 
 void AppendToList(const std::shared_ptr<KivClient>& client) {
   std::lock_guard lock(g_clientsMutex);

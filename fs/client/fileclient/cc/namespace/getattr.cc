@@ -61,7 +61,7 @@ int KivClient::GetFileSize(const Fid& fid, uint64_t* size, const char* username)
 
 void KivClient::CheckAndUpdateAtime(Inode& inode) {
   constexpr uint32_t kCheckEverySecs = 3600;
-  static const KivoClusterDefaults defaults;
+  const KivoClusterDefaults& defaults = KivoClusterDefaults::default_instance();
   const uint32_t cid = inode.primaryFid_.cid;
   const bool isSnapshot = cid > defaults.snapcontainermin() && cid <= defaults.snapcontainermax();
   if (isSnapshot || !inode.fattr(&KivClntFileAttr::atimeUpdateNeeded)) return;

@@ -60,7 +60,7 @@ void CleanupStaleClients() {
 std::atomic<int> hdfsNumWriterThreads = 0;  // 0: the site file says
 
 int InitOnce(const ConnectOptions& options) {
-  static KivClientInitParams params;
+  static auto& params = *new KivClientInitParams;  // the clients keep using it
   InterfaceOptions interface;
   if (int err = parseOptions(options.coreSitePath, &params, &interface)) return err;
   if (hdfsNumWriterThreads != 0) params.numWriters = hdfsNumWriterThreads;
