@@ -9,8 +9,9 @@
 //     if (TriesAgain(err, wa_.numTries, client.isHardMount(to.forceSoftMount))) ...
 //   }
 //
-// All steps run on the queue from which the request was sent. Those who send by other means can
-// have their replies judged all the same, once they have filled in `to`.
+// All steps run on the queue from which the request was sent; the first at once, with EAGAIN, when
+// the server is known to be down. Those who send by other means can have their replies judged all
+// the same, once they have filled in `to`.
 #pragma once
 
 #include "fs/client/fileclient/cc/core/rpc_reply.h"

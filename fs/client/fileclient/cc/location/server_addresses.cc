@@ -14,6 +14,16 @@ constexpr int kInternal = INTERNAL_ONLY;
 constexpr int kExternal = EXTERNAL_ONLY;
 constexpr uint32_t kClientBinding = 8;  // beside the type, in the flags of a binding
 
+IpAddr AddressOf(const IPAddress& address) {
+  IpAddr ip;
+  if (address.has_hostipaddr()) {
+    ip.CopyFrom(address.hostipaddr());
+  } else if (address.host() != 0) {
+    ip.CopyFrom(static_cast<uint32_t>(address.host()));
+  }
+  return ip;
+}
+
 // Adds addresses of a type to the port's place for the type `joins`. A fifth port takes the first
 // place over.
 template <class Addresses>
@@ -24,23 +34,15 @@ void Add(ServerIPs* places, uint16_t port, int joins, int type, const Addresses&
   auto place = std::ranges::find_if(*places, fits);
   if (place == places->end()) place = places->begin();
   for (const IPAddress& address : addresses) {
+    const IpAddr ip = AddressOf(address);
+    if (!ip.has_address()) continue;
     place->port = port;
     place->type |= type;
-    if (place->ips.size() < RpcBinding::MaxIps) place->ips.push_back(AddressOf(address));
+    if (place->ips.size() < RpcBinding::MaxIps) place->ips.push_back(ip);
   }
 }
 
 }  // namespace
-
-IpAddr AddressOf(const IPAddress& address) {
-  IpAddr ip;
-  if (address.has_hostipaddr()) {
-    ip.CopyFrom(address.hostipaddr());
-  } else {
-    ip.CopyFrom(static_cast<uint32_t>(address.host()));
-  }
-  return ip;
-}
 
 ServerIPs bucketIps(const Server& server, int clientClass, bool singlePort) {
   ServerIPs places;

@@ -14,7 +14,6 @@
 
 namespace kivo::fs {
 
-class IPAddress;
 class RpcBinding;
 class Server;
 
@@ -25,8 +24,6 @@ struct IPs {
   std::vector<IpAddr> ips;  // as many as a binding takes
 };
 using ServerIPs = std::array<IPs, 4>;
-
-IpAddr AddressOf(const IPAddress& address);
 
 // Sorts a server's addresses by port, for a client of the class. With `singlePort` the server's
 // secondary ports are left alone.

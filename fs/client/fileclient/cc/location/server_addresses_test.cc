@@ -57,7 +57,10 @@ TEST(ServerAddressesTest, AClientUsesTheNetworksThatItReaches) {
 
 TEST(ServerAddressesTest, ABindingTakesSixteenAddresses) {
   Server server;
-  for (int i = 0; i < 1000; ++i) server.add_ips()->set_port(5660);
+  for (int i = 0; i < 1000; ++i) {
+    server.add_ips()->set_host(i);  // 0 is none
+    server.mutable_ips(i)->set_port(5660);
+  }
   EXPECT_EQ(bucketIps(server, 1, false)[0].ips.size(), 16u);
 }
 
