@@ -61,7 +61,7 @@ int InodePlus::closeFile() {
   while (const uint32_t running = rwInProgress_ & ~kExiting) {
     rwInProgress_.wait(running | kExiting);
   }
-  const_cast<std::unique_ptr<PageCache>&>(pageCache_).reset();
+  pageCache_.reset();
   return client_->Close(std::move(inode_));
 }
 

@@ -78,7 +78,7 @@ class InodePlus {
 
   // How it reads: the next bytes are fetched ahead, or else only a lot at a time.
   const bool raEnabled_;
-  const std::unique_ptr<PageCache> pageCache_;
+  std::unique_ptr<PageCache> pageCache_;
   uint64_t lastEnd_ = 0;  // where the last read at the file's position ended
   std::atomic<uint64_t> totalBytesRead_ = 0;
 

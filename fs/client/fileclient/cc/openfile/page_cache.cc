@@ -57,8 +57,7 @@ bool PageCache::IsFresh(const Run& run) const {
 }
 
 // A run to be filled, with room made for it by dropping others. The end: no room.
-PageCache::Runs::iterator PageCache::Add(std::unique_lock<std::mutex>&, uint64_t position,
-                                         size_t length) {
+PageCache::Runs::iterator PageCache::Add(uint64_t position, size_t length) {
   for (auto run = runs_.begin(); run != runs_.end() && held_ + length > capacity_;) {
     if (run->filling || run->users > 0) {
       ++run;
@@ -110,7 +109,7 @@ int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetc
   std::unique_lock lock(mutex_);
   auto run = Find(position);
   if (run == runs_.end()) {
-    run = Add(lock, position, fetch);
+    run = Add(position, fetch);
     if (run == runs_.end()) {  // all room is in use: the bytes go straight to the caller
       lock.unlock();
       uint64_t version;
@@ -145,7 +144,7 @@ int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetc
 void PageCache::ReadAhead(uint64_t position, size_t length) {
   std::unique_lock lock(mutex_);
   if (Find(position) != runs_.end()) return;
-  const auto run = Add(lock, position, length);
+  const auto run = Add(position, length);
   if (run == runs_.end()) return;
   ++numActiveRA_;
   lock.unlock();

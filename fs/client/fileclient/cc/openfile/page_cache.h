@@ -62,7 +62,7 @@ class PageCache {
 
   Runs::iterator Find(uint64_t position);
   bool IsFresh(const Run& run) const;
-  Runs::iterator Add(std::unique_lock<std::mutex>& lock, uint64_t position, size_t length);
+  Runs::iterator Add(uint64_t position, size_t length);
   void Fill(Run* run);
 
   KivClient& client_;
