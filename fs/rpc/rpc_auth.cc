@@ -78,6 +78,7 @@ int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
     return ticketAndKeyToUse_ ? EKEYEXPIRED : kErrNoTicket;
   }
   if (wa.isAuthRequest_ || firstRequest || sessionKey_.empty()) {
+    ticketShown_ = ticketAndKeyToUse_;
     with->key = ticketAndKeyToUse_->userkey();
     with->ticket = ticketAndKeyToUse_->encryptedticket();
     if (!sessionKey_.empty()) header->mutable_sessionkey()->set_key(sessionKey_);
@@ -92,8 +93,8 @@ int RpcPeer::ChooseReplyKey(const RpcCallContext& call, FrameKey* with) const {
     with->key = call.ticket_->userkey();
   } else if (!sessionKey_.empty()) {
     with->key = AsKey(sessionKey_);
-  } else if (ticketAndKeyToUse_ && !call.knowsSessionKey_) {
-    with->key = ticketAndKeyToUse_->userkey();
+  } else if (ticketShown_ && !call.knowsSessionKey_) {
+    with->key = ticketShown_->userkey();
   } else {
     RPC_TRACE(1, "Null key: Dropping reply (to be sent), seqno %lu", call.sequenceNo_);
     return ESTALE;
@@ -138,10 +139,9 @@ void RpcPeer::SetSessionKey(std::string key) {
   keyRenewal_ = Clock::now() + std::chrono::seconds(sessionKeySeconds_);
 }
 
-std::array<const std::string*, 2> RpcPeer::FrameKeys() const {
-  const std::string* current = &sessionKey_;
-  if (sessionKey_.empty() && ticketAndKeyToUse_) current = &ticketAndKeyToUse_->userkey().key();
-  return {current, nextSessionKey_.empty() ? &prevSessionKey_ : &nextSessionKey_};
+std::array<const std::string*, 3> RpcPeer::FrameKeys() const {
+  return {&sessionKey_, nextSessionKey_.empty() ? &prevSessionKey_ : &nextSessionKey_,
+          ticketShown_ ? &ticketShown_->userkey().key() : nullptr};
 }
 
 bool RpcPeer::IsSessionKey(const std::string& key) const {

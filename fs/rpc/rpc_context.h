@@ -47,7 +47,6 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
 
  private:
   friend class RpcBinding;
-  friend class RpcBinding;
   friend class RpcBindingInstance;
   friend class RpcConnection;
   friend class RpcPeer;

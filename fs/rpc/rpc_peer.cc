@@ -153,7 +153,18 @@ void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
     }
   }
   if (connectState_ == Connected) module_.Transmit(this);
+  // Whoever is reached next may be a server that has started anew.
+  if (connectState_ <= Connecting) ForgetKeys();
   if (connectState_ == Disconnect) Close(err);
+}
+
+void RpcPeer::ForgetKeys() {
+  ticketObtained_.reset();
+  ticketShown_.reset();
+  nextSessionKey_.clear();
+  prevSessionKey_.clear();
+  SetSessionKey({});
+  keyNum_ = 0;
 }
 
 void RpcPeer::Close(int err) {
@@ -162,11 +173,6 @@ void RpcPeer::Close(int err) {
     module_.Complete(wa, err);
     return true;
   });
-  ticketObtained_.reset();
-  nextSessionKey_.clear();
-  prevSessionKey_.clear();
-  SetSessionKey({});
-  keyNum_ = 0;
   if (anon_) module_.SetUnusable(this);
 }
 

@@ -105,8 +105,9 @@ class RpcPeer final : public RpcBinding,
   };
   [[nodiscard]] int ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
                               RpcHeader* header);
-  // The keys that may open a frame without a ticket, the likely one first.
-  std::array<const std::string*, 2> FrameKeys() const;
+  // The keys that may open a frame without a ticket, the likely one first. The last is that of the
+  // ticket this side has shown: it seals the answer to the handshake.
+  std::array<const std::string*, 3> FrameKeys() const;
   bool IsSessionKey(const std::string& key) const;
   void SetSessionKey(std::string key);
   void ChangeSessionKey();
@@ -140,7 +141,8 @@ class RpcPeer final : public RpcBinding,
   void Describe(bool verbose, QueryBindingsResponse* reply) const;
   bool ConnectedTo(const IpAddr& ip) const;
 
-  std::shared_ptr<const TicketAndKey> ticketAndKeyToUse_;  // presented to the peer
+  std::shared_ptr<const TicketAndKey> ticketAndKeyToUse_;  // presented to the peer from now on
+  std::shared_ptr<const TicketAndKey> ticketShown_;        // the last one that was
   std::shared_ptr<const Ticket> ticketObtained_;           // presented by the peer
   ServerKeyType obtainedKeyType_{};
   bool allowImpersonation_ = false;
@@ -163,6 +165,7 @@ class RpcPeer final : public RpcBinding,
   void ConnectToPeer(RpcWorkArea* wa);
   [[nodiscard]] int Connect();
   void SetConnected();
+  void ForgetKeys();
   void Close(int err);
 
   bool FetchTicket();

@@ -249,7 +249,8 @@ int RpcConnection::ReplyArrived(const Frame& frame, const RpcHeader& header) {
     peer_->CloseAllConnections(err);
     return 0;
   }
-  if (frame.prefix.encrypted) peer_->TakeNextSessionKey(header);
+  // Whoever comes with a ticket may not share the session.
+  if (frame.prefix.encrypted && frame.ticket.empty()) peer_->TakeNextSessionKey(header);
   RpcWorkArea* wa = header.epoch() == peer_->epoch_ ? peer_->calls_.Find(header.callid()) : nullptr;
   if (!wa) {  // too late
     RPC_TRACE(1, "Dropping reply, seqno %lu binding epoch %u hdr epoch %u connid %u sock %d",

@@ -57,6 +57,19 @@ class SecureRpc : public testing::Test {
     return err;
   }
 
+  static void Echo(standin::Call& call) {
+    call.reply.message = call.request.message;
+    call.reply.data = call.request.data;
+  }
+
+  static int Refresh() {
+    std::promise<int> result;
+    RpcBinding::RefreshTicketOnAllBinding(
+        0, [](void* result, int err) { static_cast<std::promise<int>*>(result)->set_value(err); },
+        &result);
+    return result.get_future().get();
+  }
+
   const std::string serverKey_ = standin::RandomBytes(standin::kKeySize);
   uint16_t port_;
   AuthenticationReq request_, reply_;
@@ -66,8 +79,7 @@ TEST_F(SecureRpc, CallsToAServer) {
   standin::ScriptedPeer peer({.serverKey = serverKey_});
   peer.Serve(kId, kEcho, [](standin::Call& call) {
     EXPECT_FALSE(call.request.key.empty());
-    call.reply.message = call.request.message;
-    call.reply.data = call.request.data;
+    Echo(call);
   });
   RpcBinding* server = BindingTo(peer.port(), {0x7f000001}, kCluster);
   EXPECT_TRUE(server->secure());
@@ -207,24 +219,54 @@ TEST_F(SecureRpc, TicketsAreRenewedAndRevoked) {
   EXPECT_EQ(standin::FrameClient(port_, external(1001)).Authenticate(), 0);
 }
 
+// A ticket that is renewed while the server looks at the old one.
+TEST_F(SecureRpc, TicketsChangeDuringTheHandshake) {
+  standin::ScriptedPeer peer({.serverKey = serverKey_});
+  peer.Serve(kId, kEcho, Echo);
+  peer.Inject(SecureServerProgramId, ChallengeResponseProc,
+              standin::Fault::Delay(std::chrono::milliseconds(100)));
+  RpcBinding* server = BindingTo(peer.port(), {0x7f000001}, kCluster);
+  std::thread ask([&] { EXPECT_EQ(Ask(server), 0); });
+  while (peer.calls(SecureServerProgramId, ChallengeResponseProc) == 0) std::this_thread::yield();
+  UseTicket(1000);
+  EXPECT_EQ(Refresh(), 0);
+  ask.join();
+}
+
+// The first address of a server that has started anew may be one that was slow to connect before.
+TEST_F(SecureRpc, ServersForgetTheirKeys) {
+  auto peer = std::make_unique<standin::ScriptedPeer>(
+      standin::ScriptedPeer::Options{.serverKey = serverKey_});
+  peer->Serve(kId, kEcho, Echo);
+  // With one connection this port is full: the next one takes a second, its first retry.
+  const int full = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int only = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int on = 1;
+  setsockopt(full, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  sockaddr_storage address;
+  const socklen_t size = standin::SocketAddress("127.0.0.2", peer->port(), &address);
+  ASSERT_EQ(bind(full, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(full, 0), 0);
+  ASSERT_EQ(::connect(only, reinterpret_cast<sockaddr*>(&address), size), 0);
+
+  RpcBinding* server = BindingTo(peer->port(), {0x7f000001, 0x7f000002}, kCluster);
+  ASSERT_EQ(Ask(server), 0);
+  peer->Stop();
+  close(only);
+  close(full);
+  standin::ScriptedPeer again(
+      {.ip = "127.0.0.2", .port = peer->port(), .serverKey = serverKey_, .others = peer.get()});
+  EXPECT_EQ(Ask(server), 0);
+}
+
 TEST_F(SecureRpc, ShowsRenewedTickets) {
   standin::ScriptedPeer peer({.serverKey = serverKey_});
-  peer.Serve(kId, kEcho, [](standin::Call& call) {
-    call.reply.message = call.request.message;
-    call.reply.data = call.request.data;
-  });
-  auto refresh = [] {
-    std::promise<int> result;
-    RpcBinding::RefreshTicketOnAllBinding(
-        0, [](void* result, int err) { static_cast<std::promise<int>*>(result)->set_value(err); },
-        &result);
-    return result.get_future().get();
-  };
+  peer.Serve(kId, kEcho, Echo);
   RpcBinding* server = BindingTo(peer.port(), {0x7f000001}, kCluster);
-  EXPECT_EQ(refresh(), 0);  // nobody is connected
+  EXPECT_EQ(Refresh(), 0);  // nobody is connected
   ASSERT_EQ(Ask(server), 0);
   UseTicket(1000);
-  EXPECT_EQ(refresh(), 0);
+  EXPECT_EQ(Refresh(), 0);
   auto shown = peer.requests<RefreshTicketReq>(SecureServerProgramId, RefreshTicketProc);
   TicketAndKey mine;
   EXPECT_EQ(Security::GetSecurityInstance()->GetTicketAndKeyForCluster(ServerKey, kCluster, &mine),
@@ -232,7 +274,7 @@ TEST_F(SecureRpc, ShowsRenewedTickets) {
   ASSERT_EQ(shown.size(), 1u);
   EXPECT_EQ(shown[0].encryptedticket(), mine.encryptedticket());
   peer.Inject(SecureServerProgramId, RefreshTicketProc, standin::Fault::Status(EINVAL));
-  EXPECT_EQ(refresh(), EINVAL);
+  EXPECT_EQ(Refresh(), EINVAL);
   EXPECT_EQ(Ask(server), 0);
 }
 

@@ -90,7 +90,7 @@ void RpcPeer::GetDataStart(RpcWorkArea* wa) {
   }
   if (!call->conn_) return module_.Complete(wa, ENOTCONN);
   call->state_ = RpcCallContext::ReadingData;
-  module_.RememberWA(wa, timeoutSeconds_ * uint64_t{1000});
+  if (!call->doNotTimeout_) module_.RememberWA(wa, timeoutSeconds_ * uint64_t{1000});
   call->conn_->GetData(buffers, wa);
 }
 

@@ -88,9 +88,10 @@ int RpcConnection::OpenWithSessionKey(Frame* frame, RpcHeader* header) {
               socket_.get());
     return EFAULT;
   }
-  frame->knowsSessionKey = !peer_->sessionKey_.empty();
-  for (const std::string* key : peer_->FrameKeys()) {
-    if (key->empty() || OpenHeader(AsKey(*key), frame->header, header)) continue;
+  const auto keys = peer_->FrameKeys();
+  for (const std::string* key : keys) {
+    if (!key || key->empty() || OpenHeader(AsKey(*key), frame->header, header)) continue;
+    frame->knowsSessionKey = key != keys.back();
     if (key == &peer_->nextSessionKey_) {
       RPC_TRACE(2, "Changing session key for %s", peer_->GetPeerSockAddr().c_str());
       peer_->ChangeSessionKey();
