@@ -66,7 +66,7 @@ std::string DescribeFsCall(const FsCall& call);
 [[nodiscard]] int AddCallersCredentials(KivClient& client, CredentialsMsg* creds);
 
 // Credentials that the request has already are kept; else those of the calling thread go into it.
-// The response is that of the last try, also when it failed with a status.
+// The response is that of the last try, also when it failed with a status; empty if none was made.
 template <class Request, class Response, class Describe>
 [[nodiscard]] int CallFileServer(KivClient& client, const FsCall& call, Request* request,
                                  Response* response, const Describe& describe) {
@@ -74,6 +74,7 @@ template <class Request, class Response, class Describe>
     if (int err = AddCallersCredentials(client, request->mutable_creds())) return err;
   }
   constexpr uint16_t kFileServer = 28;
+  response->Clear();
   const auto send = [&](const FsTry& attempt) {
     response->Clear();
     if (call.timesSent) ++*call.timesSent;

@@ -379,7 +379,7 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   [[nodiscard]] int Rmdir(const Fid& parent, const std::string& name);
   // A directory with all below it; with an empty name, only what is in `parent`. No link is
   // followed, no mounted volume emptied. The first ends at the first error; the second removes what
-  // it can and returns the first error.
+  // it can, and returns the error of removing the directory, or without a name the first one.
   [[nodiscard]] int Rmdirs(const Fid& parent, const std::string& name);
   [[nodiscard]] int RmdirsBatched(const Fid& parent, const std::string& name);
   [[nodiscard]] int Rename(const Fid& srcParent, const Fid& dstParent, const std::string& src,

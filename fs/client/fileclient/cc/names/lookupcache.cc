@@ -13,6 +13,8 @@ bool IsStale(const LookupCache::Moment& asked, uint64_t now) {
   return now - asked.millis >= LookupCache::kLifetimeMillis;
 }
 
+bool LeadsUp(std::string_view path) { return path == ".." || path.starts_with("../"); }
+
 }  // namespace
 
 std::string_view NextName(std::string_view* path) {
@@ -58,7 +60,7 @@ void LookupCache::LookupPath(std::string_view* path, uint32_t uid, std::vector<F
   std::shared_lock lock(mutex_);
   for (std::string_view rest = *path; !rest.empty(); *path = rest) {
     const auto entry = entries_.Find({way->back(), NextName(&rest)});
-    if (entry == entries_.end()) return;
+    if (entry == entries_.end() || LeadsUp(rest)) return;
     const Target& known = entry->value;
     if (known.child == Fid() || known.link == SYM_LNK || known.uid != uid ||
         IsStale(known.asked, now)) {

@@ -71,8 +71,9 @@ class LookupCache {
   void RemovePath(Fid start, std::string_view path);
 
   // Follows a path from the last of the directories as far as it is known, without its symbolic
-  // links. Cuts the names off the path and appends their files; counts the volume links, and notes
-  // when the oldest of all was learnt, in milliseconds.
+  // links, and not to a name before "..": that has to be a directory, which isn't known. Cuts the
+  // names off the path and appends their files; counts the volume links, and notes when the oldest
+  // of all was learnt, in milliseconds.
   void LookupPath(std::string_view* path, uint32_t uid, std::vector<Fid>* way, int* volumeLinks,
                   uint64_t* learnt);
 

@@ -148,13 +148,25 @@ class VolumeCache : LruTtlCache<uint32_t, uint32_t, MountedVolume> {
   bool DeleteVolCacheEntry(uint32_t volId) { return Remove(volId); }
 };
 
-// The path last known for a file.
-class PathCache : LruTtlCache<Fid, Fid, std::string> {
+struct PathOfFid {
+  std::string path;
+  uint64_t removals = 0;  // as below, before the path was learnt
+};
+
+// The path last known for a file. As in the FidCache, each removal or renaming outdates them all.
+class PathCache : LruTtlCache<Fid, Fid, PathOfFid> {
  public:
   PathCache() : LruTtlCache(32778, 900) {}
 
-  bool GetPathFromCache(const Fid& fid, std::string* path) { return Get(fid, path); }
-  void CreatePathCacheEntry(const Fid& fid, std::string path) { Put(fid, std::move(path)); }
+  // `removals` is what the LookupCache says now.
+  bool GetPathFromCache(const Fid& fid, uint64_t removals, std::string* path) {
+    PathOfFid known;
+    const bool found =
+        Get(fid, &known, [&](const PathOfFid& entry) { return entry.removals == removals; });
+    if (found) *path = std::move(known.path);
+    return found;
+  }
+  void CreatePathCacheEntry(const Fid& fid, PathOfFid entry) { Put(fid, std::move(entry)); }
   bool DeletePathCacheEntry(const Fid& fid) { return Remove(fid); }
 };
 

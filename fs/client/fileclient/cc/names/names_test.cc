@@ -118,12 +118,12 @@ TEST(FidCache, KnowsPathsOfOneUserForAWhile) {
 TEST(PathCache, KeepsWhatWasUsedLast) {
   PathCache cache;
   std::string path;
-  for (uint32_t i = 1; i <= 32778; ++i) cache.CreatePathCacheEntry({1, i, 1}, std::to_string(i));
-  EXPECT_TRUE(cache.GetPathFromCache({1, 1, 1}, &path));
+  for (uint32_t i = 1; i <= 32778; ++i) cache.CreatePathCacheEntry({1, i, 1}, {std::to_string(i)});
+  EXPECT_TRUE(cache.GetPathFromCache({1, 1, 1}, 0, &path));
   EXPECT_EQ(path, "1");
-  cache.CreatePathCacheEntry({2, 1, 1}, "new");
-  EXPECT_TRUE(cache.GetPathFromCache({1, 1, 1}, &path));
-  EXPECT_FALSE(cache.GetPathFromCache({1, 2, 1}, &path));
+  cache.CreatePathCacheEntry({2, 1, 1}, {"new"});
+  EXPECT_TRUE(cache.GetPathFromCache({1, 1, 1}, 0, &path));
+  EXPECT_FALSE(cache.GetPathFromCache({1, 2, 1}, 0, &path));
 }
 
 TEST(PolicyCaches, TellIdsAndNames) {

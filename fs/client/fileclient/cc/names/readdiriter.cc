@@ -28,7 +28,7 @@ int ReaddirIter::LookupFid(std::string path, std::shared_ptr<KivClient>* client,
       err = (*client)->LookupFid(path, &fid, attr, &trailpath);
     }
     if (err != kErrPathInOtherCluster) return err;
-    std::shared_ptr<KivClient> next = connect_(&trailpath);
+    std::shared_ptr<KivClient> next = connect_ ? connect_(&trailpath) : nullptr;
     if (!next) return err;
     *client = std::move(next);
     path = std::move(trailpath);

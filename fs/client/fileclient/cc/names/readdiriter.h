@@ -30,7 +30,7 @@ using DirEntryCb = std::function<int(const DirEntryCtx&)>;
 class ReaddirIter {
  public:
   // Finds the client for a path that goes on in another cluster, and makes it the path there. Null
-  // when there is none.
+  // when there is none. Without the function walks end where another cluster begins.
   using Connect = std::function<std::shared_ptr<KivClient>(std::string* path)>;
 
   ReaddirIter(DirEntryCb cb, bool recursive, Connect connect)

@@ -98,7 +98,7 @@ int KivClient::CreateDevice(const Fid& parent, const std::string& name,
     return err;
   }
   if (made) {
-    GetAttrFromMsg(response.postchildattr(), made);
+    if (response.has_postchildattr()) GetAttrFromMsg(response.postchildattr(), made);
     made->fid = response.child();
   }
   return 0;
@@ -113,9 +113,9 @@ int KivClient::createSymlink(const Fid& parent, const std::string& target, const
   request.mutable_sattr()->set_mode(0777);
   const int err =
       MakeEntry(*this, {SymlinkProc, "SymlinkProc", parent, true}, name, &request, &response);
-  if (err != 0) return err;
+  if (err != 0 || !response.has_child()) return err;
   if (child) *child = response.child();
-  if (attr) {
+  if (attr && response.has_postchildattr()) {
     GetAttrFromMsg(response.postchildattr(), attr);
     attr->fid = response.child();
   }

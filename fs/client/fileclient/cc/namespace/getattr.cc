@@ -111,9 +111,18 @@ int KivClient::GetVolumeRootFidAndAttr(const std::string& volume, VolLinkAttribu
                                        const AttrMsg* linkAttr, const Fid* link, Fid* root,
                                        KivClntFileAttr* attr) {
   uint32_t cid = 0;
-  if (int err = cidCache_->GetCidForVolume(volume, type, &cid, linkAttr, link)) return err;
-  *root = Fid::VolumeRoot(cid);
-  return attr ? GetAttr(*root, attr) : 0;
+  const auto find = [&](bool* isRemembered) {
+    if (int err = cidCache_->GetCidForVolume(volume, type, &cid, linkAttr, link, isRemembered)) {
+      return err;
+    }
+    *root = Fid::VolumeRoot(cid);
+    return attr ? GetAttr(*root, attr) : 0;
+  };
+  bool isRemembered = false;
+  const int err = find(&isRemembered);
+  if (!isRemembered || (err != ENOENT && err != ESTALE)) return err;
+  cidCache_->MarkVolumeStale(volume, cid);  // it has moved
+  return find(nullptr);
 }
 
 int KivClient::GetRootInfo(uint32_t cid, Fid* root) {

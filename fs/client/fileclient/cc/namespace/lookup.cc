@@ -139,9 +139,10 @@ void KivClient::PurgeFidCacheEntries(std::span<const std::string> paths) {
 }
 
 void KivClient::NewFidPath(const Fid& fid, const std::string& path, bool forceUpdate) {
+  const uint64_t removals = direntCache_->removals();
   std::string known;
-  if (forceUpdate || !pathCache_->GetPathFromCache(fid, &known)) {
-    pathCache_->CreatePathCacheEntry(fid, path);
+  if (forceUpdate || !pathCache_->GetPathFromCache(fid, removals, &known)) {
+    pathCache_->CreatePathCacheEntry(fid, {path, removals});
   }
 }
 

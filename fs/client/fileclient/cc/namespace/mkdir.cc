@@ -46,7 +46,7 @@ int KivClient::MakeDirectory(const Fid& parent, const std::string& name,
            name.c_str(), parent.Text().c_str());
     return EINVAL;
   }
-  GetAttrFromMsg(response.postchildattr(), made);
+  if (response.has_postchildattr()) GetAttrFromMsg(response.postchildattr(), made);
   made->fid = response.child();
   return err;
 }

@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/names/lookupcache.h"
 #include "fs/client/fileclient/cc/names/namecaches.h"
 #include "fs/common/trace.h"
 #include "fs/proto/fileserver.pb.h"
@@ -36,7 +37,8 @@ int KivClient::GetVolumeName(uint32_t volId, std::string* name) {
 int KivClient::GetMountPath(const Fid& fid, std::string* path) {
   constexpr size_t kMaxPath = 4095;
   constexpr int kMaxVolumes = 64;  // mounted one in another
-  if (pathCache_->GetPathFromCache(fid, path)) return 0;
+  const uint64_t removals = direntCache_->removals();
+  if (pathCache_->GetPathFromCache(fid, removals, path)) return 0;
   GetPathForFidRequest request;
   std::string whole;
   Fid at = fid;
@@ -52,7 +54,7 @@ int KivClient::GetMountPath(const Fid& fid, std::string* path) {
     MountedVolume volume;
     if (int err = FindVolume(*this, response.volid(), &volume)) return err;
     if (volume.isClusterRoot) {
-      pathCache_->CreatePathCacheEntry(fid, whole);
+      pathCache_->CreatePathCacheEntry(fid, {whole, removals});
       *path = std::move(whole);
       return 0;
     }

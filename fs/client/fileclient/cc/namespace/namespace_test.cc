@@ -102,6 +102,7 @@ TEST_F(NamespaceTest, PathsLeadThroughDirectoriesLinksAndVolumes) {
       {"/a/b/c/file", file},
       {"/a/b/c/missing", Error(ENOENT)},
       {"/a/b/c/file/x", Error(ENOTDIR)},
+      {"/a/b/c/file/..", Error(ENOTDIR)},
       {"/a/vol/x/y", inVolume},
       {"/a/vol/../b", b},
       {"/a/b/c/up/c/file", file},
@@ -154,9 +155,14 @@ TEST_F(NamespaceTest, KnownPathsNeedNoRequest) {
   EXPECT_EQ(Find("/link/c/file"), Error(ENOENT));
   const Fid again = MakeFile(c, "file");
   EXPECT_EQ(Find("/a/b/c/file"), again);
+  std::string path;
+  EXPECT_EQ(client->GetMountPath(again, &path), 0);
+  EXPECT_EQ(path, "/a/b/c/file");
   EXPECT_EQ(client->Rename(Find("/a"), kRoot, "b", "moved"), 0);
   EXPECT_EQ(Find("/a/b/c/file"), Error(ENOENT));
   EXPECT_EQ(Find("/moved/c/file"), again);
+  EXPECT_EQ(client->GetMountPath(again, &path), 0);
+  EXPECT_EQ(path, "/moved/c/file");
 }
 
 TEST_F(NamespaceTest, ChangesOfOthersAreSeenInTime) {
@@ -279,6 +285,7 @@ TEST_F(NamespaceTest, RecursiveRemovalStaysInItsTree) {
     MakeLink(kRoot, "link", "/outside");
 
     EXPECT_EQ(remove(kRoot, "link"), ENOTDIR);
+    EXPECT_EQ(remove(top, ".."), EINVAL);
     EXPECT_EQ(remove(top, ""), 0);
     EXPECT_EQ(Find("/tree"), top);
     EXPECT_EQ(Find("/tree/a"), Error(ENOENT));
@@ -411,11 +418,18 @@ TEST_F(NamespaceTest, WrongAnswersEndAWalk) {
 
 TEST_F(NamespaceTest, AVolumeThatMovedIsFoundAgain) {
   cluster.AddVolume("vol", "/vol");
-  const Fid old = Find("/vol");
-  client->cidCache_->AddVolumeEntry("vol", 2049);  // as if it had been there before
-  client->DeletePathFromCache("/vol");
-  MakeFile(old, "file");
-  EXPECT_NE(Find("/vol/file"), Error(ENOENT));
+  const Fid root = Find("/vol");
+  const Fid file = MakeFile(root, "file");
+  // As if it had been there before. The second container doesn't exist.
+  for (const uint32_t before : {2049, 7777}) {
+    client->cidCache_->AddVolumeEntry("vol", before);
+    client->DeletePathFromCache("/vol");
+    EXPECT_EQ(Find("/vol/file"), file);
+  }
+  client->cidCache_->AddVolumeEntry("vol", 7777);
+  std::vector<KivClntFileAttr> entries;
+  EXPECT_EQ(client->Readdir(kRoot, &entries), 0);
+  EXPECT_TRUE(std::ranges::any_of(entries, [&](const auto& entry) { return entry.fid == root; }));
 }
 
 TEST_F(NamespaceTest, WalksVisitWholeTrees) {

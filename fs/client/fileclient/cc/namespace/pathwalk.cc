@@ -118,7 +118,7 @@ void PathWalk::TakeReply(int err, const PathWalkPlusResponse& reply) {
   const uint32_t cachedCid = std::exchange(cachedCid_, 0);
   const bool isMissing = err == ENOENT && reply.pstatus() == WalkAbortedOnError;
   if ((err == 0 || isMissing) && !Consume(reply)) return End(EIO);
-  if ((isMissing || err == ESTALE) && reply.presult_size() == 0 && cachedCid != 0 &&
+  if ((err == ENOENT || err == ESTALE) && reply.presult_size() == 0 && cachedCid != 0 &&
       !retriedVolume_) {
     retriedVolume_ = true;
     staleCid_ = cachedCid;

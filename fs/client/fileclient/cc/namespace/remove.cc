@@ -68,6 +68,7 @@ int KivClient::RemoveTree(const Fid& parent, const std::string& name, bool goOn)
     levels.push_back(std::make_unique<Level>(above, entry, DirectoryListing(*this, directory)));
   };
 
+  if (IsDotOrDotDot(name)) return EINVAL;
   if (name.empty()) {
     enter({}, {}, parent);
   } else {

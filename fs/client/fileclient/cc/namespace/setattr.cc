@@ -67,13 +67,15 @@ int KivClient::SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm,
   } else if (flush) {
     (void)itab_->FlushBuffers(fid);
   }
-  if (int err = DoSetAttr(&request, &response)) {
+  const int err = DoSetAttr(&request, &response);
+  // Also after an error: the server may have done it, and only its answer was lost.
+  if (mask & TruncateBit) fidmap_->ClearAllEntriesForFid(fid);
+  if (err != 0) {
     if (resized && resized->fileSize() == attr.fileSize) resized->SetTruncatedSize(oldSize);
     KTRACE(Client, Err, "Setattr failed, error %s(%d), Fid %s", STRERROR(err), err,
            fid.Text().c_str());
     return err;
   }
-  if (mask & TruncateBit) fidmap_->ClearAllEntriesForFid(fid);
   // Pages cached by readers count no more: those past the new end, or all, if it is now up to
   // others who may read them.
   if (mask & (TruncateBit | ModeBit | UserBit | GroupBit)) {
