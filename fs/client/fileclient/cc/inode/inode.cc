@@ -38,9 +38,13 @@ void Inode::SetAttrsFromMsg(const AttrMsg& message, bool touch) {
 }
 
 void Inode::AttrsChanged(uint64_t oldSize, bool touch) {
+  constexpr uint32_t kLateSecs = 2;
   fattr_.fid = primaryFid_;
-  // The server doesn't know yet of what is on its way.
-  if (wbufCount_ > 0) fattr_.fileSize = std::max(fattr_.fileSize, oldSize);
+  // The server doesn't know yet of what is on its way, and an answer that comes late may have left
+  // before the last bytes arrived.
+  if (wbufCount_ > 0 || lastWritten_ + kLateSecs >= NowSecs()) {
+    fattr_.fileSize = std::max(fattr_.fileSize, oldSize);
+  }
   if (touch) lastTouched_ = NowSecs();
 }
 
@@ -75,6 +79,7 @@ uint64_t Inode::set_filesize(uint64_t size) {
 void Inode::SetTruncatedSize(uint64_t size) {
   std::lock_guard lock(sizeLock_);
   fattr_.fileSize = size;
+  lastWritten_ = 0;
 }
 
 void Inode::SetName(const Fid& parent, std::string name) {

@@ -196,6 +196,7 @@ class Inode {
   uint64_t lastTicket_ = 0;
   std::atomic<int> wbufCount_ = 0;  // buffers that there are
   std::atomic<int> wbufErr_ = 0;
+  std::atomic<uint32_t> lastWritten_ = 0;  // when the last one was sent, in seconds
 
   // ---- Times to be set, by kind. Guarded by the idle flusher's mutex.
 

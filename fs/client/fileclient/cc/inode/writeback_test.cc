@@ -203,6 +203,22 @@ TEST_F(WriteBackTest, KeepsTheOrderOfWrites) {
   EXPECT_FALSE(file->HasPendingBuffers());
 }
 
+// A question from before the write, whose answer comes after it, doesn't make the file shorter.
+TEST_F(WriteBackTest, KnowsItsSizeBetterThanLateAnswers) {
+  const uint64_t asked = calls(GetattrProc);
+  Fail(GetattrProc, Fault::Delay(std::chrono::milliseconds(100)));
+  std::thread other([&] {
+    KivClntFileAttr attr;
+    EXPECT_EQ(client->GetAttr(file->primaryFid_, &attr, {.skipCacheRead = true}), 0);
+  });
+  while (calls(GetattrProc) == asked) std::this_thread::yield();
+  ASSERT_EQ(Write(0, "data"), 0);
+  file->set_filesize(4);
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  other.join();
+  EXPECT_EQ(file->fileSize(), 4);
+}
+
 // The first failure stays with the file.
 TEST_F(WriteBackTest, TellsWhatWasLost) {
   Fail(FileWriteMCProc, Fault::Status(ENOSPC));
