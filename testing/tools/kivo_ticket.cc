@@ -57,7 +57,8 @@ struct Wish {
 int MakeKey(const std::string& keyFile) {
   Key key;
   if (int err = Security::GenerateRandomKey(&key); err != 0) return err;
-  return ReplaceFile(keyFile, EncodeEntry(key) + "\n");
+  const std::string entry = EncodeEntry(key);
+  return entry.empty() ? EIO : ReplaceFile(keyFile, entry + "\n");
 }
 
 int MakeTicket(const std::string& keyFile, const std::string& ticketFile, const char* cluster,
@@ -72,7 +73,8 @@ int MakeTicket(const std::string& keyFile, const std::string& ticketFile, const 
     return err;
   }
   if (int err = ReadFile(ticketFile, &text); err != 0 && err != ENOENT) return err;
-  return ReplaceFile(ticketFile, ReplaceEntry(text, cluster, EncodeEntry(ticket)));
+  const std::string entry = EncodeEntry(ticket);
+  return entry.empty() ? EIO : ReplaceFile(ticketFile, ReplaceEntry(text, cluster, entry));
 }
 
 int Main(const std::vector<const char*>& args) {

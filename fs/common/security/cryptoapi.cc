@@ -42,6 +42,7 @@ bool Init(Direction direction, EVP_CIPHER_CTX* context, const EVP_CIPHER* cipher
 // A new context for AES-256-GCM with our size of IV. Null without OpenSSL.
 EVP_CIPHER_CTX* NewContext(Direction direction) {
   static thread_local CipherRelease atThreadEnd;
+  std::shared_lock inUse(OsslDyn::inUse);
   EVP_CIPHER_CTX* context = EVP_CIPHER_CTX_new();
   if (!context) return nullptr;
   if (Init(direction, context, EVP_aes_256_gcm(), nullptr, nullptr) &&
@@ -186,6 +187,7 @@ int findTotalLengthIov(std::span<const iovec> iovs, size_t* length) {
 }
 
 int generateRandom(std::span<uint8_t> out) {
+  std::shared_lock inUse(OsslDyn::inUse);
   if (out.empty() || RAND_bytes(out.data(), out.size()) == 1) return 0;
   return handleErrorsCrypto("Failed generateRandom", EIO);
 }
@@ -238,6 +240,8 @@ int decodeBase64(std::span<const char> text, std::span<uint8_t> out, size_t* len
     return handleErrorsCrypto("Failed to decodeBase64", EIO);
   }
   *length = decoded + rest;
+  // The decoder stops at a hyphen, and what follows it misled the estimate.
+  if (*length > out.size()) return handleErrorsCrypto("No base 64", EINVAL);
   std::copy_n(scratch.begin(), *length, out.begin());
   return 0;
 }

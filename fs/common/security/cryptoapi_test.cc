@@ -164,6 +164,7 @@ TEST(Base64, RefusesBadTextAndLittleRoom) {
   size_t length;
   EXPECT_EQ(encodeBase64(Text("foo"), text, &length), EINVAL);
   EXPECT_EQ(decodeBase64(std::string_view("Zm9v"), out, &length), EINVAL);
+  EXPECT_EQ(decodeBase64(std::string_view("Zm9v-="), out, &length), EINVAL);
   out.resize(20);
   for (std::string_view bad : {"Zm9*", "Zm9", "Zg==Zg==", "Z"}) {
     EXPECT_EQ(decodeBase64(bad, out, &length), EIO) << bad;

@@ -18,7 +18,7 @@ bool NextEntry(std::string_view* text, std::string_view* first, std::string_view
 // The text with this entry at its end, in the place of those that began with the same word.
 std::string ReplaceEntry(std::string_view text, std::string_view first, std::string_view second);
 
-// Empty when it fails, which only the lack of a random source makes it.
+// Empty when it fails: without a random source, or when the site's key for such files is no good.
 std::string EncodeEntry(const google::protobuf::MessageLite& message);
 
 // 0, E2BIG for more than `maxLength` bytes, or EBADF with the reason: the code of the decoder, or 0

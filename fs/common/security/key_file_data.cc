@@ -66,6 +66,7 @@ int DataEncryption::DecodeDataFromKeyFile(const char* text, int textLen, void* d
   std::vector<uint8_t> sealed(textLen);
   size_t sealedLen = 0;
   if (int err = decodeBase64({text, sealed.size()}, sealed, &sealedLen)) return err;
+  if (textLen > 0 && sealedLen == 0) return EINVAL;  // hyphens, as before a key of another format
   auto open = [&](const KeyFileKey& key) {
     return Decrypt(key, sealed.data(), sealedLen, data, dataCapacity, dataLen);
   };

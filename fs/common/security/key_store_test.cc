@@ -25,6 +25,7 @@ TEST(KeyStore, KeysFromFiles) {
       {"# the key\n" + EncodeEntry(first) + "\n" + EncodeEntry(second) + "\n", 0, first.key()},
       {"damaged\n" + EncodeEntry(second), EBADF, first.key()},
       {EncodeEntry(large), E2BIG, first.key()},
+      {"-----BEGIN PRIVATE KEY-----\n", EBADF, first.key()},
       {EncodeEntry(second), 0, second.key()},
   };
   kivo::testing::TempHome home;

@@ -1,5 +1,7 @@
 #include "fs/common/security/ossl_dynlib.h"
 
+#include <chrono>
+#include <mutex>
 #include <span>
 
 namespace kivo::fs {
@@ -77,12 +79,14 @@ int OsslDyn::init(std::string* report) {
   }
   *report += crypto;
   // At exit OpenSSL frees what our threads, which run until the very end, still use. Where it was
-  // started before us and does so all the same, calls fail from then on.
+  // started before us and does so all the same, calls fail from then on. In a forked child the wait
+  // may be for a thread that is not there, and so has an end.
   if (auto* start = OPENSSL_init_crypto.Bound()) start(OPENSSL_INIT_NO_ATEXIT, nullptr);
   if (auto* atEnd = g_crypto.load()->Find<int(void (*)())>("OPENSSL_atexit")) {
     atEnd([] {
       ended_ = true;
       initialised_ = false;
+      std::unique_lock waitForOthers(inUse, std::chrono::seconds(1));
     });
   }
   initialised_.store(true, std::memory_order_release);

@@ -19,6 +19,7 @@
 #include <array>
 #include <atomic>
 #include <memory>
+#include <shared_mutex>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -134,6 +135,10 @@ class OsslDyn {
 
   // Finds a function's address. Returns -1 when the library has none that does the same.
   static int linkSym(OsslSlot* slot, SharedLibrary* library);
+
+  // Shared by those who draw random bytes or make cipher contexts, which use what OpenSSL frees
+  // when it ends at the process's exit: it waits for them.
+  static inline std::shared_timed_mutex inUse;
 
  private:
   OsslDyn() = default;

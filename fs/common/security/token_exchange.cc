@@ -138,6 +138,7 @@ int SendRequestInternal(const TokenExchange& exchange, const std::string& ip, in
   std::string trustStore = exchange.trustStorePath.empty() ? InstallPath("/conf/ssl_truststore.pem")
                                                            : exchange.trustStorePath;
 
+  NoSigpipe noSigpipe;  // closing the connection writes, too
   static const CURLcode ready = curl_global_init(CURL_GLOBAL_ALL);
   std::unique_ptr<CURL, void (*)(CURL*)> curl(curl_easy_init(), curl_easy_cleanup);
   if (ready != CURLE_OK || !curl) return CURLE_FAILED_INIT;
@@ -158,7 +159,6 @@ int SendRequestInternal(const TokenExchange& exchange, const std::string& ip, in
   set(CURLOPT_WRITEFUNCTION, WriteMemoryCallback);
   set(CURLOPT_WRITEDATA, &received);
   set(CURLOPT_USERAGENT, "libcurl-agent/1.0");
-  NoSigpipe noSigpipe;
   if (CURLcode code = curl_easy_perform(curl.get()); code != CURLE_OK) {
     fprintf(stderr, "HTTP(s) Request failed with DIVA %s\n", curl_easy_strerror(code));
     return code;
