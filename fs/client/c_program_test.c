@@ -133,9 +133,11 @@ static void Names(hdfsFS fs) {
 static void Information(hdfsFS fs) {
   int count = -1;
   CHECK(hdfsCreateDirectory(fs, "/info/a") == 0);
-  CHECK(hdfsListDirectory(fs, "/info/a", &count) != NULL && count == 0);
+  hdfsFileInfo* list = hdfsListDirectory(fs, "/info/a", &count);
+  CHECK(list && count == 0);
+  hdfsFreeFileInfo(list, count);
   WriteFile(fs, "/info/b", "hello");
-  hdfsFileInfo* list = hdfsListDirectory(fs, "/info", &count);
+  list = hdfsListDirectory(fs, "/info", &count);
   CHECK(list && count == 2);
   CHECK(strcmp(list[0].mName, "/info/a") == 0 && list[0].mKind == kObjectKindDirectory);
   CHECK(strcmp(list[1].mName, "/info/b") == 0 && list[1].mKind == kObjectKindFile);
@@ -286,7 +288,7 @@ int main(void) {
 
   struct hdfsReadStatistics* statistics;
   CHECK(hdfsFileGetReadStatistics(reader, &statistics) == 0);
-  CHECK(hdfsReadStatisticsGetRemoteBytesRead(statistics) == kSize + 110);
+  CHECK(hdfsReadStatisticsGetRemoteBytesRead(statistics) == 0);
   hdfsFileFreeReadStatistics(statistics);
 
   Refuse(fs, reader, writer);

@@ -233,18 +233,26 @@ FCClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) 
 }
 
 int FCClusterConfParser::ParseURI(const char* uri) {
+  std::string host;
+  uint16_t port;
+  if (int err = SplitURI(uri, &host, &port)) return err;
+  AddCluster(host.c_str(), port);
+  return 0;
+}
+
+int FCClusterConfParser::SplitURI(const char* uri, std::string* host, uint16_t* port) {
   UriUriA parts;
   if (uriParseSingleUriA(&parts, uri, nullptr) != URI_SUCCESS) return EINVAL;
   const auto text = [](const UriTextRangeA& range) {
     return range.first == nullptr ? std::string() : std::string(range.first, range.afterLast);
   };
   const std::string scheme = text(parts.scheme);
-  const std::string host = text(parts.hostText);
-  const int port = atoi(text(parts.portText).c_str());
+  *host = text(parts.hostText);
+  const int number = atoi(text(parts.portText).c_str());
   uriFreeUriMembersA(&parts);
 
   if (strncasecmp(scheme.c_str(), "kivofs", 6) != 0) return EINVAL;
-  AddCluster(host.c_str(), port > 0 ? port : DIVAHost::kDefaultPort);
+  *port = number > 0 && number <= UINT16_MAX ? number : DIVAHost::kDefaultPort;
   return 0;
 }
 

@@ -80,6 +80,8 @@ class FCClusterConfParser {
   FCClusterConfEntry* AddCluster(const char* host, int port);
   // The same for the host of a URI kivofs://host:port. EINVAL for any other URI.
   [[nodiscard]] int ParseURI(const char* uri);
+  // The host and the port, the usual one if there is none. The host may be empty.
+  [[nodiscard]] static int SplitURI(const char* uri, std::string* host, uint16_t* port);
 
   // Adds the clusters of the file that the table does not know.
   [[nodiscard]] int RefreshClusters();

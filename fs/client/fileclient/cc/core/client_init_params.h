@@ -92,10 +92,13 @@ struct KivClientInitParams {
     return aggregateWrites ? 8 : 64;
   }
   int get_numWriters() const { return numWriters > 0 ? numWriters : GetDefaultNumberOfFlushers(); }
+
+  bool operator==(const KivClientInitParams&) const = default;
 };
 
 // The settings in force: built-in ones until the process is initialised, then those it was
-// initialised with, which never change. So read them where they are needed and keep no copies.
+// initialised with. A record never changes, but a table's user may bring another one. So read them
+// where they are needed and keep no copies.
 const KivClientInitParams& ClientSettings();
 // For the process initialisation, and for tests before they start anything.
 void SetClientSettings(const KivClientInitParams& params);

@@ -432,7 +432,10 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // it returns 0.
   [[nodiscard]] int SyncFileAndConfirm(Inode& inode, const SyncOptions& options = {},
                                        AttrMsg* respAttr = nullptr);
-  // The same for what the servers have already.
+  // The same for one fid, and what its server has already.
+  [[nodiscard]] int SyncFileAndConfirm(const Fid& fid, const SyncOptions& options = {},
+                                       AttrMsg* respAttr = nullptr);
+  // What the servers have already of all of a file.
   [[nodiscard]] int SyncFile(const Inode& inode);
   // Frees whole clusters of a fid, the last one included.
   [[nodiscard]] int PunchHole(const Fid& fid, uint32_t sClusterIdx, uint32_t eClusterIdx,
@@ -465,6 +468,13 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // Lets go of a file. With `flush`, returns when the servers have all that was written, and the
   // error if they have not.
   int Close(InodeRef inode, bool flush = true);
+  // Sends what is buffered of a file; the second does not wait for it.
+  int FlushBuffers(const Fid& fid);
+  int FlushBuffersNoWait(Inode& inode);
+  // For a file that is about to be cut, or was cut by somebody else: what is remembered of the
+  // bytes behind its new end counts no more. The second also takes over the size.
+  int FlushAndInvalidateReadPages(const Fid& fid, uint64_t filesize);
+  void LocalTruncate(const Fid& fid, uint64_t filesize);
 
   // Sends the bytes of a write buffer, for a place in the file. They lie in shared memory if
   // `allPagesFromShm`; when `releaseShmPages` is cleared, a server may read them still. An error

@@ -32,6 +32,7 @@ std::atomic<bool> clientInit = false;
 std::atomic<int> slowOpsTraceThreshold = 0;
 std::atomic<bool> g_honorDisconnect = false;
 std::atomic<bool> isPrivilegedProcess = false;
+std::atomic<bool> confEvenlySpreadData = false;
 std::atomic<bool> configuredLocalIO = true;
 std::atomic<uint64_t> ReadaheadClientId = 0;
 

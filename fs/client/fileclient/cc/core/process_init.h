@@ -48,7 +48,8 @@ ShMemSizes getEnvShMemVariables(int defSize);
 extern std::atomic<int>
     slowOpsTraceThreshold;                   // milliseconds from which on a call is logged; 0: off
 extern std::atomic<bool> g_honorDisconnect;  // a client that was disconnected is not used again
-extern std::atomic<bool> isPrivilegedProcess;  // its requests say so
+extern std::atomic<bool> isPrivilegedProcess;   // its requests say so
+extern std::atomic<bool> confEvenlySpreadData;  // chunks of a file go to all containers in turn
 extern std::atomic<bool> configuredLocalIO;  // data may go to this host's servers in shared memory
 
 // Names the process's reads to the file servers.

@@ -67,6 +67,14 @@ ScopedIdentity::ScopedIdentity(uint32_t uid, uint32_t egid) : saved_(SaveThreadL
   SetThreadLocalUserInfo(uid, {}, egid);
 }
 
+ScopedIdentity::ScopedIdentity(const currentUserInfo& user) {
+  KivClientThrdStore* store = thrdStore.getLocalStore();
+  changed_ = !store || store->userInfo.userID != user.userID;
+  if (!changed_) return;
+  if (store) saved_ = std::move(store->userInfo);
+  (store ? store : thrdStore.createLocalStore())->userInfo = user;
+}
+
 ScopedIdentity::ScopedIdentity(const KivClient& client, const CredentialsMsg& creds)
     : changed_(client.ImpersonationEnabled_) {
   if (!changed_) return;

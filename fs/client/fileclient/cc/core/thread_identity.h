@@ -57,6 +57,8 @@ void RestoreThreadLocalUserInfo(SavedIdentity saved);
 class ScopedIdentity {
  public:
   explicit ScopedIdentity(uint32_t uid, uint32_t egid = kNoGroup);
+  // With all that is known of him. Nothing changes for a thread that acts for him already.
+  explicit ScopedIdentity(const currentUserInfo& user);
   // The sender of a request. Nothing changes when the client may only act for its own user.
   ScopedIdentity(const KivClient& client, const CredentialsMsg& creds);
   ScopedIdentity(const ScopedIdentity&) = delete;

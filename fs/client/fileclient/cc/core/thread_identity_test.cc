@@ -29,6 +29,13 @@ TEST(ThreadIdentity, LastsAsLongAsItsScope) {
     EXPECT_EQ(user().encryptedImpersonationMsg, "leave");
     { ScopedIdentity same(100, 7); }
     EXPECT_EQ(user().egid, 7u);  // the same user keeps what was set last
+    {
+      ScopedIdentity known(currentUserInfo{.userID = 300, .groups = {9}});
+      EXPECT_EQ(user().groups, Groups{9});
+      { ScopedIdentity same(currentUserInfo{.userID = 300}); }
+      EXPECT_EQ(user().groups, Groups{9});
+    }
+    EXPECT_EQ(user().userID, 100u);
   }
   EXPECT_EQ(thrdStore.getLocalStore(), nullptr);
 }

@@ -1,4 +1,5 @@
 // Tells file servers which data will be read soon, or no more. They may do as they like.
+#include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/fscall.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
 #include "fs/client/fileclient/cc/data/chunk_range.h"
@@ -9,19 +10,28 @@
 
 namespace kivo::fs {
 
-int KivClient::AdviseFidForRanges(uint32_t rwCid, AdviseFileRequest* request) {
-  if (int err = AddCredentials(request->mutable_creds())) return err;
+static int Advise(CidCache& cache, uint32_t cid, const AdviseFileRequest& request) {
   RpcBinding* server;
   int serverId;
-  if (int err = cidCache_->GetBinding(rwCid, false, &server, &serverId)) return err;
+  if (int err = cache.GetBinding(cid, false, &server, &serverId)) return err;
   AdviseFileResponse response;
+  ClientStatsRpcStart(FileServerProgramId, AdviseFileProc);
   const int err =
-      RpcThr::SendRequest(server, FileServerProgramId, AdviseFileProc, request, &response);
+      RpcThr::SendRequest(server, FileServerProgramId, AdviseFileProc, &request, &response);
+  ClientStatsRpcEnd(FileServerProgramId, AdviseFileProc);
   return err != 0 ? err : response.status();
+}
+
+int KivClient::AdviseFidForRanges(uint32_t rwCid, AdviseFileRequest* request) {
+  if (int err = AddCredentials(request->mutable_creds())) return err;
+  return Advise(*cidCache_, rwCid, *request);
 }
 
 int KivClient::AdviseFile(const Inode& inode, AdviseFileType type, uint64_t startOff,
                           uint64_t length, bool adviseFid) {
+  AdviseFileRequest request;
+  request.set_type(type);
+  if (int err = AddCredentials(request.mutable_creds())) return err;
   const uint64_t fileSize = inode.fileSize();
   if (startOff >= fileSize) return 0;
   const uint64_t chunkSize = adviseFid ? 0 : inode.fattr(&KivClntFileAttr::chunkSize);
@@ -32,12 +42,10 @@ int KivClient::AdviseFile(const Inode& inode, AdviseFileType type, uint64_t star
     Fid fid = inode.primaryFid_;
     if (!adviseFid && fidmap_->GetFidForOffset(inode, startOff, false, &fid) != 0) return 0;
     if (fid.cid != 0) {
-      AdviseFileRequest request;
       fid.Put(request.mutable_fid());
-      request.set_type(type);
       request.set_offset(piece.offset);
       request.set_count(piece.length);
-      (void)AdviseFidForRanges(fid.cid, &request);  // advice that is lost does no harm
+      (void)Advise(*cidCache_, fid.cid, request);  // advice that is lost does no harm
     }
     startOff += piece.length;
     left -= piece.length;

@@ -50,4 +50,17 @@ int KivClient::Close(InodeRef inode, bool flush) {
   return err;
 }
 
+int KivClient::FlushBuffers(const Fid& fid) { return itab_->FlushBuffers(fid); }
+
+int KivClient::FlushBuffersNoWait(Inode& inode) { return inode.FlushBuffers(0, false); }
+
+int KivClient::FlushAndInvalidateReadPages(const Fid& fid, uint64_t filesize) {
+  return itab_->FlushBuffers(fid, filesize);
+}
+
+void KivClient::LocalTruncate(const Fid& fid, uint64_t filesize) {
+  itab_->FlushBuffersOnTruncate(fid, filesize);
+  fidmap_->ClearAllEntriesForFid(fid);
+}
+
 }  // namespace kivo::fs

@@ -3,6 +3,7 @@
 
 #include "fs/client/fileclient/cc/core/fscall.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/core/process_init.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -44,7 +45,7 @@ int KivClient::AllocateFid(const Inode& inode, uint64_t chunkIndex, Fid* fid) {
   inode.primaryFid_.Put(request.mutable_primaryfid());
   request.set_chunkindex(chunkIndex);
   request.set_checkpermsforowner(!isFuseClient_);
-  request.set_evenlyspreaddata(true);
+  request.set_evenlyspreaddata(confEvenlySpreadData);
   request.set_ipv6support(true);
   request.set_iptype(getIPType());
   int err = CallFileServer(*this, {AllocateFidProc, "AllocateFidProc", inode.primaryFid_, true},

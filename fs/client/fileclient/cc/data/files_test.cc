@@ -75,6 +75,25 @@ TEST_F(FilesTest, WhatOneHandleWroteAnotherReadsAtOnce) {
   EXPECT_EQ(got.substr(0, 11), bytes.substr(98, 2) + "changed" + bytes.substr(107, 2));
 }
 
+TEST_F(FilesTest, IsReadInTheNameOfWhoOpenedIt) {
+  ASSERT_GT(Write(*Open(OUTPUT_STREAM), 0, Bytes(9 << 20)), 0);
+  std::unique_ptr<InodePlus> file;
+  {
+    // Nobody here or in the cluster could tell his groups.
+    ScopedIdentity opener(currentUserInfo{.userID = 54321, .groups = {77, 88}});
+    file = Open(INPUT_STREAM);
+  }
+  std::string got(1 << 20, 0);
+  EXPECT_EQ(file->read(got.data(), got.size()), static_cast<int>(got.size()));
+  file->closeFile();
+  const auto reads = cluster.requests<ReadFileRequest>(FileServerProgramId, FileReadMCProc);
+  EXPECT_GT(reads.size(), 3u);
+  for (const auto& read : reads) {
+    EXPECT_EQ(read.creds().uid(), 54321u);
+    EXPECT_EQ(read.creds().gids_size(), 2);
+  }
+}
+
 TEST_F(FilesTest, ASyncNeverHidesALoss) {
   FakeClock clock;
   const auto file = Open(OUTPUT_STREAM);
@@ -82,7 +101,11 @@ TEST_F(FilesTest, ASyncNeverHidesALoss) {
   ASSERT_GT(Write(*file, 0, bytes), 0);
   EXPECT_EQ(file->flushToDisk(), 0);
   // The file's own fid, and those of its three chunks.
-  EXPECT_EQ(cluster.calls(FileServerProgramId, SyncFileAndConfirmProc), 4u);
+  const auto syncs =
+      cluster.requests<SyncFileAndConfirmRequest>(FileServerProgramId, SyncFileAndConfirmProc);
+  ASSERT_EQ(syncs.size(), 4u);
+  EXPECT_TRUE(syncs[3].has_confirmcreate());
+  EXPECT_FALSE(syncs[2].has_confirmcreate());
   Fail(FileWriteMCProc, Fault::Status(ENOSPC), StandInCluster::kAlways);
   Write(*file, 0, bytes);  // may already be told of its own first bytes
   EXPECT_EQ(file->flushToDisk(), -1);
@@ -144,6 +167,11 @@ TEST_F(FilesTest, ChunksHolesAndAdvice) {
   EXPECT_EQ(client->AdviseFile(inode, ADVISE_FILE_WILLNEED, 0, 0), 0);
   EXPECT_EQ(cluster.calls(FileServerProgramId, AdviseFileProc), 4u);
   EXPECT_EQ(client->SyncFile(inode), 0);
+
+  AttrMsg synced;
+  const SyncOptions options{.confirmCreate = true, .maxOff = 100};
+  EXPECT_EQ(client->SyncFileAndConfirm(inode.primaryFid_, options, &synced), 0);
+  EXPECT_EQ(synced.size(), bytes.size());
 
   KivClntFileAttr attr;
   EXPECT_EQ(client->PunchHole(inode.primaryFid_, 0, 0, &attr), 0);

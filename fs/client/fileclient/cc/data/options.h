@@ -8,6 +8,7 @@
 namespace kivo::fs {
 
 class CredentialsMsg;
+class SetattrMsg;
 struct SecondaryFid;
 
 struct ReadOptions {
@@ -22,6 +23,10 @@ struct SyncOptions {
   // The bytes of the file's own fid that count, the end inclusive. Without an end: all.
   uint64_t minOff = 0;
   uint64_t maxOff = 0;
+  // What the server is to find, or else to refuse. 0 and null: anything.
+  uint64_t verifyBlocks = 0;  // logical ones
+  const Fid* verifyParent = nullptr;
+  const SetattrMsg* sattr = nullptr;  // attributes to be changed with it
 };
 
 // A file to be made without a name.

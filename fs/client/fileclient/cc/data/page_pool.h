@@ -3,13 +3,29 @@
 
 #include <sys/uio.h>
 
+#include <atomic>
+#include <cstdint>
 #include <span>
 
 namespace kivo::fs {
+
+unsigned char* AllocOnePage();
+void FreeOnePage(unsigned char* page);
 
 // A page for each vector.
 void AllocRegIov(std::span<iovec> iov);
 // Takes back the pages that there are, and empties the vectors.
 void FreeRegIov(std::span<iovec> iov);
+// Lets vectors that were cut cover their whole pages again.
+void ResetRegIov(std::span<iovec> iov);
+
+// Whether a cache may take so many more pages. Nothing is set aside for it.
+bool CanAllocCachedPages(int numPages);
+extern std::atomic<uint64_t> maxCachedPages;  // that there may be then
+
+// Describes a range of the bytes of `from`, copying none. Returns how many vectors it took; they
+// cover fewer bytes than asked for where either list ends.
+int CopyIovUpto(size_t lenToCopy, size_t* actualLenCopied, std::span<iovec> to,
+                std::span<const iovec> from, size_t lenToSkip);
 
 }  // namespace kivo::fs

@@ -31,34 +31,47 @@ static int ForEachFid(KivClient& client, const Inode& inode, Sync sync) {
   return sync(inode.primaryFid_);
 }
 
+static int SendSync(KivClient& client, const Fid& fid, SyncFileAndConfirmRequest* request,
+                    SyncFileAndConfirmResponse* response) {
+  fid.Put(request->mutable_fid());
+  const int err = CallFileServer(
+      client, {SyncFileAndConfirmProc, "SyncFileAndConfirmProc", fid, true}, request, response);
+  if (err != 0) {
+    KTRACE(Client, Err, "SyncFileAndConfirmProc, failed for fid %s, error %d(%s)",
+           fid.Text().c_str(), err, STRERROR(err));
+  }
+  return err;
+}
+
+int KivClient::SyncFileAndConfirm(const Fid& fid, const SyncOptions& options, AttrMsg* respAttr) {
+  SyncFileAndConfirmRequest request;
+  SyncFileAndConfirmResponse response;
+  request.set_confirmcreate(options.confirmCreate);
+  if (respAttr) request.set_needrespattrs(true);
+  if (options.maxOff != 0) {
+    request.set_minoff(options.minOff);
+    request.set_maxoff(options.maxOff);
+  }
+  if (options.verifyBlocks != 0) request.set_verifynumlogicalblocks(options.verifyBlocks);
+  if (options.verifyParent) options.verifyParent->Put(request.mutable_verifyparent());
+  if (options.sattr) *request.mutable_sattr() = *options.sattr;
+  if (int err = SendSync(*this, fid, &request, &response)) return err;
+  if (respAttr && response.has_postopattr()) {
+    *respAttr = response.postopattr();
+    itab_->Refresh(fid, *respAttr);
+  }
+  return 0;
+}
+
 int KivClient::SyncFileAndConfirm(Inode& inode, const SyncOptions& options, AttrMsg* respAttr) {
   // Bytes that were lost on their way are no less lost for a sync of the others.
   if (int err = inode.FlushBuffers()) return err;
-  const auto sync = [&](const Fid& fid) {
+  return ForEachFid(*this, inode, [&](const Fid& fid) {
+    if (fid == inode.primaryFid_) return SyncFileAndConfirm(fid, options, respAttr);
     SyncFileAndConfirmRequest request;
     SyncFileAndConfirmResponse response;
-    fid.Put(request.mutable_fid());
-    const bool isFile = fid == inode.primaryFid_;
-    if (isFile) {
-      if (options.confirmCreate) request.set_confirmcreate(true);
-      if (options.maxOff != 0) {
-        request.set_minoff(options.minOff);
-        request.set_maxoff(options.maxOff);
-      }
-      request.set_needrespattrs(respAttr != nullptr);
-    }
-    const int err = CallFileServer(
-        *this, {SyncFileAndConfirmProc, "SyncFileAndConfirmProc", fid, true}, &request, &response);
-    if (err != 0) {
-      KTRACE(Client, Err, "SyncFileAndConfirmProc, failed for fid %s, error %d(%s)",
-             fid.Text().c_str(), err, STRERROR(err));
-    } else if (isFile && respAttr && response.has_postopattr()) {
-      *respAttr = response.postopattr();
-      itab_->Refresh(fid, *respAttr);
-    }
-    return err;
-  };
-  return ForEachFid(*this, inode, sync);
+    return SendSync(*this, fid, &request, &response);
+  });
 }
 
 int KivClient::SyncFile(const Inode& inode) {

@@ -92,6 +92,7 @@ int hdfsFlush(hdfsFS fs, hdfsFile file);
 /* The size of the file, its low 32 bits. */
 int hdfsAvailable(hdfsFS fs, hdfsFile file);
 
+/* Nothing is counted: all numbers are 0. */
 struct hdfsReadStatistics {
   uint64_t totalBytesRead;
   uint64_t totalLocalBytesRead;

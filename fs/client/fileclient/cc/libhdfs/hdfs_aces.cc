@@ -1,4 +1,5 @@
 // Access control expressions for the C interface. Files keep them in an extended attribute.
+#include <unordered_set>
 #include <vector>
 
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
@@ -67,7 +68,8 @@ int ReadAces(const Located& file, FileACEs* aces) {
 // Adds what the file has and the caller did not give. Whoever is denied something stays so.
 int MergeCurrentFileAces(const Located& file, FileACEs* aces) {
   FileACEs merged;
-  if (int err = ReadAces(file, &merged)) return err;
+  const int err = ReadAces(file, &merged);
+  if (err != 0 && err != ENOENT) return err;  // there may be none any more
   auto* const stored = merged.mutable_aces();
   for (const FileACE& ace : aces->aces()) {
     stored->erase(
@@ -80,10 +82,11 @@ int MergeCurrentFileAces(const Located& file, FileACEs* aces) {
   return 0;
 }
 
-// Gives all below a directory the same expressions. Symbolic links are left alone: they may lead
-// anywhere.
+// Gives all below a directory the same expressions, also in the volumes mounted there. Symbolic
+// links are left alone: they may lead anywhere.
 int SetAcesBelow(KivClient& client, const Fid& top, const std::string& value) {
   std::vector<Fid> directories = {top};
+  std::unordered_set<Fid> volumes;  // by their root directories; one may be mounted within itself
   while (!directories.empty()) {
     const Fid directory = directories.back();
     directories.pop_back();
@@ -92,8 +95,10 @@ int SetAcesBelow(KivClient& client, const Fid& top, const std::string& value) {
     for (KivClntFileAttr& entry : entries) {
       if (entry.fileType == FTVolLink) {
         const LookupOptions options{.start = &directory, .resolveLast = false};
-        if (int err = client.LookupFid(entry.name, &entry.fid, &entry, nullptr, options))
+        if (int err = client.LookupFid(entry.name, &entry.fid, &entry, nullptr, options)) {
           return err;
+        }
+        if (!volumes.insert(entry.fid).second) continue;
       }
       if (!CanHaveAces(entry.fileType)) continue;
       if (int err = client.SetXAttr(entry.fid, kAttribute, value)) return err;

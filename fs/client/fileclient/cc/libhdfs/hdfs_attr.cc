@@ -128,9 +128,8 @@ KIVO_EXPORT int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char
 KIVO_EXPORT int hdfsSetRpcTimeout(int seconds) { return SetRpcTimeoutSec(seconds); }
 
 KIVO_EXPORT int hdfsSetThreads(int threads) {
-  if (threads > 0) return setWriterThreads(threads);
-  fprintf(stderr, "number of threads should be greater than 0 \n");
-  return Report(EINVAL);
+  if (threads < 1) fprintf(stderr, "number of threads should be greater than 0 \n");
+  return setWriterThreads(threads);
 }
 
 KIVO_EXPORT tSize hdfsGetNameContainerSizeBytes(hdfsFS fs, const char* path) {

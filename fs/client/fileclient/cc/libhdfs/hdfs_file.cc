@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
+#include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/clustertable.h"
 #include "fs/common/errors.h"
 #include "fs/common/export.h"
@@ -55,7 +56,7 @@ int OpenFile(const PathCall& call, int flags, tSize blocksize, tSize* nameSizeIn
   }
   const FCClusterConfParser& settings = *ccp;
   uint64_t nameSize = 0;
-  CreateOptions options{.mode = 0777 & ~FCClusterConfParser::globalUmask,
+  CreateOptions options{.mode = getModeBits(0777),
                         .chunkSize = static_cast<uint64_t>(blocksize),
                         .keepContents = (flags & O_APPEND) != 0};
   if (blocksize == 0 && settings.chunkSizePresentInConf) options.chunkSize = settings.chunkSize;
@@ -149,10 +150,7 @@ KIVO_EXPORT int hdfsAvailable(hdfsFS fs, hdfsFile file) {
 
 KIVO_EXPORT int hdfsFileGetReadStatistics(hdfsFile file, hdfsReadStatistics** stats) {
   if (!file || !file->file || !stats) return Refuse("Invalid file object");
-  *stats = new hdfsReadStatistics{.totalBytesRead = file->file->totalBytesRead(),
-                                  .totalLocalBytesRead = 0,
-                                  .totalShortCircuitBytesRead = 0,
-                                  .totalZeroCopyBytesRead = 0};
+  *stats = new hdfsReadStatistics{};
   return 0;
 }
 

@@ -81,9 +81,11 @@ KIVO_EXPORT hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path) {
 KIVO_EXPORT void hdfsFreeFileInfo(hdfsFileInfo* hdfsInfo, int numEntries) {
   if (!hdfsInfo) {
     Refuse("NULL hdfsInfo");
+  } else if (hdfsInfo == &noEntries) {
+    errno = EINVAL;  // as for any array of none, but it is no mistake to give it back
   } else if (numEntries < 1) {
     Refuse("numEntries should be greater than 0");
-  } else if (hdfsInfo != &noEntries) {
+  } else {
     for (int i = 0; i < numEntries; ++i) {
       for (char* text : {hdfsInfo[i].mName, hdfsInfo[i].mOwner, hdfsInfo[i].mGroup}) free(text);
     }

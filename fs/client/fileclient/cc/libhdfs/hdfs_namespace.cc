@@ -62,8 +62,7 @@ KIVO_EXPORT int hdfsCreateHardlink(hdfsFS fs, const char* oldPath, const char* n
 extern "C" {
 
 KIVO_EXPORT int hdfsCreateDirectory2(hdfsFS fs, const char* path, tSize* nameSizeInBytes) {
-  return hdfsCreateDirectoryInternal(fs, path, nameSizeInBytes,
-                                     0777 & ~FCClusterConfParser::globalUmask);
+  return hdfsCreateDirectoryInternal(fs, path, nameSizeInBytes, getModeBits(0777));
 }
 
 KIVO_EXPORT int hdfsCreateDirectory(hdfsFS fs, const char* path) {

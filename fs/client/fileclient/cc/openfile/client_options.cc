@@ -2,14 +2,26 @@
 
 #include <strings.h>
 
+#include <cerrno>
 #include <climits>
 #include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <span>
 #include <variant>
 
+#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/install_paths.h"
 #include "fs/common/site_file.h"
+#include "fs/common/words.h"
 
 namespace kivo::fs {
+
+KivClientInitParams& clientInitParams = *new KivClientInitParams;  // in use until the process ends
+std::atomic<bool> g_skipCoreSiteXml = false;
+std::atomic<uint64_t> PUT_BUFFER_MEMORY_THRESHOLD = 32 << 20;
+
 namespace {
 
 using Params = KivClientInitParams;
@@ -26,6 +38,7 @@ struct Range {  // a number outside changes nothing, one above `cap` counts as t
   int64_t max = LLONG_MAX;
   int64_t cap = LLONG_MAX;
   bool Params::*fixed = nullptr;  // if set, the key no longer counts
+  const char* capping = nullptr;  // tells the user about the cap
 };
 struct Text {
   std::string Params::*member;
@@ -66,7 +79,9 @@ const Row kRows[] = {
     {"fs.kivo.highpri.pool.threads", Unsigned{&Params::highPriThreadPoolThreads}},
     {"fs.kivo.db.async.work.threads", Unsigned{&Params::dbAsyncWorkThreads}},
     {"fs.kivo.pool.queue.max_size", Int{&Params::maxThreadPoolQueueSize}},
-    {"fs.kivo.pool.batch.size", Int{&Params::maxThreadPoolBatchSize, LLONG_MIN, LLONG_MAX, 1024}},
+    {"fs.kivo.pool.batch.size", Int{.member = &Params::maxThreadPoolBatchSize,
+                                    .cap = 1024,
+                                    .capping = "Capping the thread pool batch size to %d\n"}},
     {"db.kivo.putbuffer.threshold.mb", Int{&Params::dbPutThresholdMB}},
     {"db.kivo.putbuffer.threshold.sec", Int{&Params::dbPutThresholdSec}},
     {"db.kivo.tableschema.ttl.millis", Int{&Params::dbTableSchemaTTLMillis}},
@@ -91,9 +106,25 @@ const Row kRows[] = {
      Switch{&Params::scanDisableBackgroundFetch, Switch::kOnOnly}},
     {"db.kivo.scan.prefetch.bytes", Range<size_t>{&Params::scanPrefetchBytes, 1}},
     {"fs.kivo.async.rw.slab.max.bufs",
-     Range<uint16_t>{&Params::maxRWClientSlabBufs, 1, LLONG_MAX, 65535}},
-    {"fs.kivo.quon.direct.tiered.data.read",
-     Switch{&Params::quonDirectTieredDataRead, Switch::kOffOnly}},
+     Range<uint16_t>{.member = &Params::maxRWClientSlabBufs,
+                     .min = 1,
+                     .cap = 65535,
+                     .capping = "Capping max slots async client slabs for rw to %d\n"}},
+};
+
+// Those of dbclient.conf.
+const Row kDbClientRows[] = {
+    {"fs.kivo.threads", Int{&Params::numWriters}},
+    {"fs.kivo.pool.threads", Int{&Params::numThreadPoolThreads}},
+    {"fs.kivo.highpri.pool.threads", Unsigned{&Params::highPriThreadPoolThreads}},
+    {"fs.kivo.db.async.work.threads", Unsigned{&Params::dbAsyncWorkThreads}},
+    {"fs.kivo.pool.queue.max_size", Int{&Params::maxThreadPoolQueueSize}},
+    {"fs.kivo.pool.batch.size", Int{&Params::maxThreadPoolBatchSize}},
+    {"db.kivo.table.threshold.sec", Int{&Params::tableOpenThresholdSec}},
+    {"db.kivo.scan.disable.background.fetch",
+     Switch{&Params::scanDisableBackgroundFetch, Switch::kOnOnly}},
+    {"db.kivo.scan.prefetch.bytes", Range<size_t>{&Params::scanPrefetchBytes}},
+    {"fs.kivo.trace", Text{&Params::allTrace}},
 };
 
 int64_t NumberIn(const char* value) { return strtoll(value, nullptr, 10); }
@@ -114,10 +145,22 @@ template <class Number>
 void Apply(const Range<Number>& rule, const char* value, Params* params) {
   const int64_t number = NumberIn(value);
   if (number < rule.min || number > rule.max || (rule.fixed && params->*rule.fixed)) return;
+  if (number > rule.cap && rule.capping) {
+    fprintf(stderr, rule.capping, static_cast<int>(rule.cap));
+  }
   params->*rule.member = static_cast<Number>(std::min(number, rule.cap));
 }
 
 void Apply(const Text& rule, const char* value, Params* params) { params->*rule.member = value; }
+
+bool ApplyRow(std::span<const Row> rows, const char* key, const char* value, Params* params) {
+  for (const Row& row : rows) {
+    if (strcasecmp(key, row.key) != 0) continue;
+    std::visit([&](const auto& rule) { Apply(rule, value, params); }, row.rule);
+    return true;
+  }
+  return false;
+}
 
 // Keys that have rules of their own.
 void ApplySpecial(const std::string& key, const char* value, Params* params,
@@ -138,6 +181,10 @@ void ApplySpecial(const std::string& key, const char* value, Params* params,
     options->workingDir = value;
   } else if (is("fs.kivo.stale.client.cleanup.interval")) {
     if (NumberIn(value) >= 1) options->staleClientCleanInt = static_cast<int>(NumberIn(value));
+  } else if (is("fs.kivo.quon.direct.tiered.data.read")) {
+    if (strcasecmp(value, "false") == 0) params->quonDirectTieredDataRead = false;
+    fprintf(stderr, "Client direct tiered data read is %s\n",
+            params->quonDirectTieredDataRead ? "enabled" : "disabled");
   }
 }
 
@@ -153,15 +200,48 @@ int parseOptions(const char* coreSitePath, KivClientInitParams* params, Interfac
       }
       return;
     }
-    for (const Row& row : kRows) {
-      if (strcasecmp(name, row.key) != 0) continue;
-      std::visit([&](const auto& rule) { Apply(rule, value, params); }, row.rule);
-      return;
-    }
-    ApplySpecial(name, value, params, options);
+    if (!ApplyRow(kRows, name, value, params)) ApplySpecial(name, value, params, options);
   });
   if (const char* level = getenv("KIVO_CLIENT_DEBUG_LEVEL")) params->allTrace = level;
   return 0;
+}
+
+int getDbClientConf(KivClientInitParams* params) {
+  const std::string path = InstallPath("/conf/dbclient.conf");
+  std::ifstream file(path);
+  if (!file) {
+    fprintf(stderr,
+            "Open dbClientConfFile file %s failed: %s (%d).             Metrics will not be "
+            "recorded into DB\n",
+            path.c_str(), strerror(errno), errno);
+    return -1;
+  }
+  for (std::string line; std::getline(file, line);) {
+    std::string_view rest = line;
+    const std::string key(NextWord(&rest, '='));
+    const std::string value(NextWord(&rest, '='));
+    if (!value.empty()) ApplyRow(kDbClientRows, key.c_str(), value.c_str(), params);
+  }
+  return 0;
+}
+
+void SetDBClientOptions(const DBClientOptions& options) {
+  std::lock_guard lock(clientInitMutex);
+  KivClientInitParams& params = clientInitParams;
+  if (options.numThreads != 0) params.OverrideDefaultNumberOfThreads(options.numThreads);
+  if (options.dbPutBufferMaxMemMb > 0) {
+    PUT_BUFFER_MEMORY_THRESHOLD = uint64_t{1 << 20} * options.dbPutBufferMaxMemMb;
+  }
+  if (options.rpcTimeoutSec != 0) {
+    params.rpcTimeoutSec = options.rpcTimeoutSec;
+    params.rpcTimeoutOverridden = true;
+  }
+  if (options.doHardMount) {
+    params.hardMount = *options.doHardMount;
+    params.hardMountOverridden = true;
+  }
+  if (options.skipCoreSiteXml) g_skipCoreSiteXml = *options.skipCoreSiteXml;
+  if (options.gt) (void)InitGT(options.gt, nullptr, 64);  // never fails for a tracer that is there
 }
 
 }  // namespace kivo::fs

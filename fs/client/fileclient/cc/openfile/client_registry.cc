@@ -39,30 +39,35 @@ void CleanupStaleClients() {
   std::vector<std::shared_ptr<KivClient>> stale;
   {
     std::lock_guard lock(g_clientListMutex);
-    std::erase_if(ClientList(), [&](const std::shared_ptr<KivClient>& client) {
+    for (const std::shared_ptr<KivClient>& client : ClientList()) {
       const uint64_t idle = NowMillis() - std::min(NowMillis(), client->disconnectedTime_.load());
-      if (client->numConnected_ != 0 || idle <= kSoftAfterMillis) return false;
-      if (client->cidCache_->hardMount_.exchange(false) || idle <= kCloseAfterMillis) return false;
+      if (client->numConnected_ != 0 || idle <= kSoftAfterMillis) continue;
+      if (client->cidCache_->hardMount_.exchange(false) || idle <= kCloseAfterMillis) continue;
       client->disconnected_ = true;  // its cluster's next user gets a new one
       stale.push_back(client);
-      return true;
-    });
-  }
-  for (auto& client : stale) {
-    if (FCClusterConfEntry* entry = ccp.load()->LookupCluster(client->clusterName_.c_str());
-        entry && entry->GetClient() == client) {
-      entry->SetClient(nullptr);
     }
-    KivClient::PutClient(std::move(client));
   }
+  for (auto& client : stale) RemoveAndPurgeClient(std::move(client));
 }
 
 std::atomic<int> hdfsNumWriterThreads = 0;  // 0: the site file says
 
+void SetIfGiven(int threads, auto* setting) {
+  if (threads != 0) *setting = threads;
+}
+
 int InitOnce(const ConnectOptions& options) {
-  static auto& params = *new KivClientInitParams;  // the clients keep using it
+  KivClientInitParams& params = clientInitParams;
+  SetIfGiven(options.numThreadPoolThreads, &params.numThreadPoolThreads);
+  SetIfGiven(options.numHighPriThreadPoolThreads, &params.highPriThreadPoolThreads);
+  SetIfGiven(options.numDBAsyncWorkThreads, &params.dbAsyncWorkThreads);
+  if (options.numFlusherThreads != 0) {
+    params.OverrideDefaultNumberOfThreads(options.numFlusherThreads);
+  }
   InterfaceOptions interface;
-  if (int err = parseOptions(options.coreSitePath, &params, &interface)) return err;
+  if (!g_skipCoreSiteXml) {
+    if (int err = parseOptions(options.coreSitePath, &params, &interface)) return err;
+  }
   if (hdfsNumWriterThreads != 0) params.numWriters = hdfsNumWriterThreads;
   hdfsNumWriterThreads = params.get_numWriters();
   CommonInitOptions common{.numRpcThreads = options.numRpcThreads,
@@ -87,17 +92,16 @@ int InitOnce(const ConnectOptions& options) {
   return 0;
 }
 
+// The cluster that the table has, perhaps after another look at where clusters are told.
 FCClusterConfEntry* FindCluster(const char* host, uint16_t port) {
   FCClusterConfParser& table = *ccp;
-  if (strcasecmp(host, "default") == 0) return table.GetDefaultClusterEntry();
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
   (void)table.RefreshClusters();  // what it does not find, DNS may know
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
-  if (table.LookupClusterInDns(host) == 0) {
-    if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
-  }
-  return table.AddCluster(host, port);
+  return table.LookupClusterInDns(host) == 0 ? table.LookupCluster(host, port) : nullptr;
 }
+
+bool IsDefault(const char* host) { return strcasecmp(host, "default") == 0; }
 
 // The cluster's client that may still be given out.
 ClientLease ClientInUse(FCClusterConfEntry& entry) {
@@ -105,6 +109,44 @@ ClientLease ClientInUse(FCClusterConfEntry& entry) {
   std::shared_ptr<KivClient> client = entry.GetClient();
   if (!client || client->IsMarkedForDisconnect()) return {};
   return ClientLease(std::move(client));
+}
+
+int GetClient(FCClusterConfEntry* entry, ClientLease* lease, const ConnectOptions& options) {
+  if (!entry) return ENOENT;
+  if (!options.newInstance && (*lease = ClientInUse(*entry))) return 0;
+
+  std::lock_guard creating(kivClientCreateMutex);
+  if (!options.newInstance && (*lease = ClientInUse(*entry))) return 0;
+  DivaIpPortInfo divas;
+  if (FCClusterConfParser::GetClusterHostPorts(entry, &divas) == 0) return EHOSTUNREACH;
+  const KivClientInitParams& params = ClientSettings();
+  std::shared_ptr<KivClient> client;
+  if (int err = KivClient::GetClient({.clusterName = entry->GetClusterName(),
+                                      .divaIpPortInfo = &divas,
+                                      .dontCache = ccp.load()->disableNameCache,
+                                      .numRpcThreads = options.numRpcThreads,
+                                      .params = &params},
+                                     &client)) {
+    return err;
+  }
+  *lease = ClientLease(client);
+  if (options.newInstance) return 0;
+  {
+    std::lock_guard lock(g_clientListMutex);
+    entry->SetClient(client);
+  }
+  AddClient(std::move(client));
+  return 0;
+}
+
+// Takes over what dbclient.conf says.
+int ReadDbClientConf() {
+  std::lock_guard lock(clientInitMutex);
+  if (!clientInit) return getDbClientConf(&clientInitParams);
+  KivClientInitParams params = ClientSettings();
+  const int err = getDbClientConf(&params);
+  if (err == 0 && !(params == ClientSettings())) SetClientSettings(params);
+  return err;
 }
 
 }  // namespace
@@ -128,34 +170,78 @@ int init(const ConnectOptions& options) {
   return err;
 }
 
-int setWriterThreads(int threads) { return hdfsNumWriterThreads.exchange(threads); }
+int setWriterThreads(int threads) {
+  if (threads > 0) return hdfsNumWriterThreads.exchange(threads);
+  errno = EINVAL;
+  return -1;
+}
 
-int connectCluster(const char* host, uint16_t port, ClientLease* lease,
+int connectCluster(const char* host, uint16_t port, ClientLease* client,
                    const ConnectOptions& options) {
   if (!host || !*host) return EINVAL;
   if (int err = init(options)) return err < 0 ? ENOENT : err;
+  FCClusterConfParser& table = *ccp;
+  if (IsDefault(host)) return GetClient(table.GetDefaultClusterEntry(), client, options);
   FCClusterConfEntry* entry = FindCluster(host, port);
-  if (!entry) return ENOENT;
-  if (!options.newInstance && (*lease = ClientInUse(*entry))) return 0;
+  return GetClient(entry ? entry : table.AddCluster(host, port), client, options);
+}
 
-  std::lock_guard creating(kivClientCreateMutex);
-  if (!options.newInstance && (*lease = ClientInUse(*entry))) return 0;
-  DivaIpPortInfo divas;
-  if (FCClusterConfParser::GetClusterHostPorts(entry, &divas) == 0) return EHOSTUNREACH;
-  const KivClientInitParams& params = ClientSettings();
-  std::shared_ptr<KivClient> client;
-  if (int err = KivClient::GetClient({.clusterName = entry->GetClusterName(),
-                                      .divaIpPortInfo = &divas,
-                                      .dontCache = ccp.load()->disableNameCache,
-                                      .numRpcThreads = options.numRpcThreads,
-                                      .params = &params},
-                                     &client)) {
-    return err;
-  }
+int GetKivClient(const char* clusterName, ClientLease* client, const ConnectOptions& options) {
+  if (!clusterName || !*clusterName) return EINVAL;
+  if (int err = init(options)) return err < 0 ? ENOENT : err;
+  const int err = GetClient(FindCluster(clusterName, 0), client, options);
+  if (err == 0) (*client)->isTirnGateway_ = options.isTirnGateway;
+  return err;
+}
+
+int connectQuonToCluster(const char* cluster, const char* coreSitePath, ClientLease* client) {
+  return GetKivClient(cluster, client, {.numDBAsyncWorkThreads = 64, .coreSitePath = coreSitePath});
+}
+
+int connectPath(const char* uri, ClientLease* client) {
+  if (!uri || !*uri) return EINVAL;
+  if (*uri == '/') return GetKivClient(parseClusterName(uri).c_str(), client);
+  std::string host;
+  uint16_t port;
+  if (int err = FCClusterConfParser::SplitURI(uri, &host, &port)) return err;
+  if (!host.empty()) return connectCluster(host.c_str(), port, client);
+  const char* path = parsePath(uri);
+  return path && *path == '/' ? connectPath(path, client) : EINVAL;
+}
+
+int connectKivoDBCluster(const char* hosts, ClientLease* client) {
+  if (ReadDbClientConf() != 0) return ENOENT;
+  if (int err = init()) return err < 0 ? ENOENT : err;
+  if (!hosts) return EINVAL;
+  FCClusterConfParser& table = *ccp;
+  if (IsDefault(hosts)) return GetClient(table.GetDefaultClusterEntry(), client, {});
+  FCClusterConfEntry* entry = table.LookupKivoDBCluster(hosts);
+  return GetClient(entry ? entry : table.AddKivoDBCluster(hosts), client, {});
+}
+
+int connectKivoDBClusterDefault(const char* hosts, ClientLease* client) {
+  if (hosts) return connectKivoDBCluster(hosts, client);
+  if (int err = init()) return err < 0 ? ENOENT : err;
+  return GetKivClient(getDefaultClusterName(), client);
+}
+
+int AddClient(std::shared_ptr<KivClient> client) {
+  if (!client) return -1;
   std::lock_guard lock(g_clientListMutex);
-  if (!options.newInstance) entry->SetClient(client);
-  ClientList().push_back(client);
-  *lease = ClientLease(std::move(client));
+  auto& list = ClientList();
+  if (std::find(list.begin(), list.end(), client) == list.end()) list.push_back(std::move(client));
+  return 0;
+}
+
+int RemoveAndPurgeClient(std::shared_ptr<KivClient> client) {
+  if (!client) return -1;
+  FCClusterConfEntry* entry = ccp.load()->LookupCluster(client->clusterName_.c_str());
+  {
+    std::lock_guard lock(g_clientListMutex);
+    if (entry && entry->GetClient() == client) entry->SetClient(nullptr);
+    std::erase(ClientList(), client);
+  }
+  KivClient::PutClient(std::move(client));
   return 0;
 }
 

@@ -37,9 +37,16 @@ class ClientLease {
 };
 
 struct ConnectOptions {
-  bool newInstance = false;            // a client that nobody else gets
-  int numRpcThreads = 1;               // counts for the first client of the process
-  const char* coreSitePath = nullptr;  // another site file than the installation's; the same
+  bool newInstance = false;    // a client that nobody else gets, and that ends with its last user
+  bool isTirnGateway = false;  // one that serves a tiering gateway
+
+  // What follows counts for the first client of the process. 0: as the settings say.
+  int numRpcThreads = 1;
+  int numThreadPoolThreads = 0;
+  int numHighPriThreadPoolThreads = 0;
+  int numDBAsyncWorkThreads = 0;
+  int numFlusherThreads = 0;
+  const char* coreSitePath = nullptr;  // another site file than the installation's
 };
 
 // Starts the library for an interface: log lines, the site file's options, the cluster table, the
@@ -47,7 +54,7 @@ struct ConnectOptions {
 [[nodiscard]] int init(const ConnectOptions& options = {});
 
 // How many threads are to send what was written, whatever the site file says. Counts before init.
-// Returns the number before; 0: none was set.
+// Returns the number before; 0: none was set. -1 with errno set for less than 1.
 int setWriterThreads(int threads);
 
 // The client of a cluster, opened if need be. Without a port, `host` is the cluster's name, and
@@ -55,6 +62,26 @@ int setWriterThreads(int threads);
 // file names.
 [[nodiscard]] int connectCluster(const char* host, uint16_t port, ClientLease* client,
                                  const ConnectOptions& options = {});
+// The same for a cluster that must be known by this name: ENOENT for any other.
+[[nodiscard]] int GetKivClient(const char* clusterName, ClientLease* client,
+                               const ConnectOptions& options = {});
+// For the object store, whose site file may be another one.
+[[nodiscard]] int connectQuonToCluster(const char* cluster, const char* coreSitePath,
+                                       ClientLease* client);
+// The cluster that a path or URI names: "/kivo/cluster/a", "kivofs://host:port/a", and the default
+// one for other paths. EINVAL for any other URI.
+[[nodiscard]] int connectPath(const char* uri, ClientLease* client);
+
+// For users of tables: a cluster that has one of the hosts "host[:port],host[:port],...", also one
+// that no file names, or "default". The settings of dbclient.conf count from then on; without that
+// file there is no client. The second takes null for the default cluster.
+[[nodiscard]] int connectKivoDBCluster(const char* hosts, ClientLease* client);
+[[nodiscard]] int connectKivoDBClusterDefault(const char* hosts, ClientLease* client);
+
+// For those who open clients themselves: keeps one for its cluster's next users, until nobody has
+// used it for long; and closes one at once. -1 for null.
+int AddClient(std::shared_ptr<KivClient> client);
+int RemoveAndPurgeClient(std::shared_ptr<KivClient> client);
 
 // The first cluster of the clusters file; null when it names none.
 const char* getDefaultClusterName();

@@ -80,7 +80,6 @@ tSize InodePlus::read(void* into, tSize length) {
     lastEnd_ = start + done;
   }
   curPos_ = start + done;
-  totalBytesRead_ += done;
   return done;
 }
 
@@ -119,7 +118,6 @@ tSize InodePlus::pread(uint64_t position, void* into, tSize length) {
     done += got;
     if (static_cast<size_t>(got) < piece.iov_len) break;
   }
-  totalBytesRead_ += done;
   return done;
 }
 
@@ -159,10 +157,10 @@ int InodePlus::flushBuffers() {
   return err ? Fail(std::abs(err)) : 0;
 }
 
-int InodePlus::flushToDisk() {
+int InodePlus::flushToDisk(const SyncOptions& options, AttrMsg* respAttr) {
   const Use use(*this);
   if (!use) return -1;
-  const int err = client_->SyncFileAndConfirm(*inode_);
+  const int err = client_->SyncFileAndConfirm(*inode_, options, respAttr);
   return err ? Fail(std::abs(err)) : 0;
 }
 

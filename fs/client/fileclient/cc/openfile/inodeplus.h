@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 
+#include "fs/client/fileclient/cc/data/options.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/client/fileclient/cc/openfile/page_cache.h"
@@ -44,14 +45,13 @@ class InodePlus {
   // Returns when the servers have what was written, or else its error.
   int flushBuffers();
   // The same, and it is on their disks.
-  int flushToDisk();
+  int flushToDisk(const SyncOptions& options = {}, AttrMsg* respAttr = nullptr);
   // Waits for the operations under way, and flushes. 0 or an error number.
   int closeFile();
 
   hdfsStreamType io_type() const { return type_; }
   Inode& inode() const { return *inode_; }
   KivClient& client() const { return *client_; }
-  uint64_t totalBytesRead() const { return totalBytesRead_; }
 
  private:
   // An operation under way. It is false when the file is closed; errno says so.
@@ -80,7 +80,6 @@ class InodePlus {
   const bool raEnabled_;
   std::unique_ptr<PageCache> pageCache_;
   uint64_t lastEnd_ = 0;  // where the last read at the file's position ended
-  std::atomic<uint64_t> totalBytesRead_ = 0;
 
   static constexpr uint32_t kExiting = 1u << 31;
   std::atomic<uint32_t> rwInProgress_ = 0;  // how many operations; and whether no more may begin

@@ -3,23 +3,26 @@
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/errors.h"
+#include "fs/common/words.h"
 
 namespace kivo::fs {
 namespace {
 
 constexpr int kMaxClusters = 16;  // that one path may pass through
-constexpr std::string_view kClusters = "/kivo/";
 
-// The client for a path "/kivo/other/a", and what the path is there: "/a".
+// The client of the cluster in which a path goes on, and what the path is there: "/a" for
+// "/kivo/other/a" and for "kivofs://host/a".
 int EnterCluster(const std::string& trail, ClientLease* client, std::string* path) {
-  if (!trail.starts_with(kClusters)) return kErrPathInOtherCluster;
-  const size_t end = std::min(trail.find('/', kClusters.size()), trail.size());
-  const std::string cluster = trail.substr(kClusters.size(), end - kClusters.size());
-  if (cluster.empty()) return ENOENT;
   ClientLease other;
-  if (connectCluster(cluster.c_str(), 0, &other) != 0) return kErrPathInOtherCluster;
+  if (connectPath(trail.c_str(), &other) != 0) return kErrPathInOtherCluster;
+  const char* within = parsePath(trail.c_str());
+  std::string_view there = within ? within : "/";
+  if (constexpr std::string_view kClusters = "/kivo/"; there.starts_with(kClusters)) {
+    there.remove_prefix(kClusters.size());
+    NextWord(&there, '/');
+  }
+  *path = there.empty() ? "/" : there;
   *client = std::move(other);
-  *path = end == trail.size() ? "/" : trail.substr(end);
   return 0;
 }
 

@@ -93,7 +93,7 @@ void PageCache::Fill(Run* run) {
   uint64_t version;
   {
     std::optional<ScopedIdentity> asReader;
-    if (reader_) asReader.emplace(reader_->userID, reader_->egid);
+    if (reader_) asReader.emplace(*reader_);
     got = ReadLatest(client_, inode_, run->start, {run->bytes.data(), run->size}, &version);
   }
   std::lock_guard lock(mutex_);

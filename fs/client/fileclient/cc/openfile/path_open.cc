@@ -50,20 +50,22 @@ int create(const ClientLease& client, const std::string& path, hdfsStreamType ty
            const CreateOptions& options, std::unique_ptr<InodePlus>* file) {
   std::string parentPath, leaf;
   if (int err = SplitPath(path, &parentPath, &leaf)) return err;
-  Located parent;
-  int err = Locate(client, parentPath, &parent);
-  if (err == ENOENT) {
-    err = mkdirs(client, parentPath, {.mode = 0777});
-    if (err == 0) err = Locate(client, parentPath, &parent);
-  }
-  if (err != 0) return err;
-
   KivClntFileAttr wanted;
   wanted.mode = options.mode;
   wanted.chunkSize = options.chunkSize;
   wanted.mask = options.chunkSize != 0 ? ChunkSizeBit : 0;
+  Located parent;
   InodeRef inode;
-  err = parent.client->Create(parent.fid, leaf, wanted, &inode, options.nameSizeInBytes);
+  const int err = TwiceIfStale(parent, [&] {
+    int err = Locate(client, parentPath, &parent, {.needsAttr = false});
+    if (err == ENOENT) {
+      err = mkdirs(client, parentPath,
+                   {.mode = wanted.mode, .mask = wanted.mask, .chunkSize = wanted.chunkSize});
+      if (err == 0) err = Locate(client, parentPath, &parent, {.needsAttr = false});
+    }
+    if (err != 0) return err;
+    return parent.client->Create(parent.fid, leaf, wanted, &inode, options.nameSizeInBytes);
+  });
   if (err == 0) {
     *file = std::make_unique<InodePlus>(parent.client, std::move(inode), type);
     return 0;

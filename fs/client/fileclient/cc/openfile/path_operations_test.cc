@@ -61,6 +61,30 @@ TEST_F(PathOperations, APathMayEndInAnotherCluster) {
   EXPECT_EQ(near.Contents("/d/b/file"), "near by");
 }
 
+TEST_F(PathOperations, ALinkMayNameAHostOfAnotherCluster) {
+  const std::string target = "kivofs://127.0.0.1:" + std::to_string(far.diva(0).port()) + "/d";
+  ASSERT_EQ(createSymlink(client, target, "/link", true, {}), 0);
+  Write("/link/file", "far away");
+  EXPECT_EQ(far.Contents("/d/file"), "far away");
+}
+
+TEST_F(PathOperations, ANewFileGetsTheDirectoriesItNeeds) {
+  std::unique_ptr<InodePlus> file;
+  ASSERT_EQ(create(client, "/a/b/file", OUTPUT_STREAM, {.mode = 0750}, &file), 0);
+  Located found;
+  for (const char* made : {"/a", "/a/b", "/a/b/file"}) {
+    EXPECT_EQ(lookupattr(client, made, &found), 0);
+    EXPECT_EQ(found.attr.mode & 0777, 0750) << made;
+  }
+  // Somebody else puts another directory in its place.
+  ClientLease other;
+  ASSERT_EQ(connectCluster("near", 0, &other, {.newInstance = true}), 0);
+  ASSERT_EQ(remove(other, "/a", true), 0);
+  ASSERT_EQ(mkdirs(other, "/a/b", {}), 0);
+  Write("/a/b/file", "new");
+  EXPECT_EQ(near.Contents("/a/b/file"), "new");
+}
+
 TEST_F(PathOperations, WhatCannotBeMovedReplacesNothing) {
   near.AddVolume("other", "/volume");
   Write("/volume/file", "there");

@@ -7,6 +7,9 @@
 #include <mutex>
 
 #include "fs/client/fileclient/cc/core/user_names.h"
+#include "fs/common/clustertable.h"
+#include "fs/common/trace.h"
+#include "fs/common/words.h"
 
 namespace kivo::fs {
 namespace {
@@ -24,6 +27,35 @@ const char* parsePath(const char* uri) {
   if (strncasecmp(uri, "kivofs://", 9) == 0) return strchr(uri + 9, '/');
   if (strncasecmp(uri, "kivofs:", 7) == 0) return uri + 7;
   return strstr(uri, "://") ? nullptr : uri;
+}
+
+std::string parseClusterName(std::string_view path, bool* uriHasCluster) {
+  constexpr std::string_view kClusters = "/kivo/";
+  if (path.starts_with(kClusters)) {
+    path.remove_prefix(kClusters.size());
+    if (uriHasCluster && !path.empty()) *uriHasCluster = true;
+    return std::string(NextWord(&path, '/'));
+  }
+  if (uriHasCluster) *uriHasCluster = false;
+  const auto firstOf = [](FCClusterConfParser& table) {
+    const char* name = table.GetDefaultClusterName();
+    return std::string(name ? name : "");
+  };
+  if (ccp) return firstOf(*ccp);
+  FCClusterConfParser table;  // the process has none yet
+  return firstOf(table);
+}
+
+std::optional<std::string> getTablePath(std::string_view tableName) {
+  std::string name(tableName);
+  if (name.starts_with('/')) return name;
+  const FCClusterConfParser* table = ccp;
+  std::optional<std::string> path;
+  if (table && table->tableMappingRules) path = table->tableMappingRules->getTablePath(name);
+  if (!path) {
+    KTRACE(LibHdfsApiSupport, Err, "No rule to map table %s to KivoDB table path", name.c_str());
+  }
+  return path;
 }
 
 int normalize(std::string* path) {
@@ -76,5 +108,7 @@ int SplitPath(std::string_view path, std::string* parent, std::string* leaf) {
   *parent = slash == 0 || slash == path.npos ? "/" : path.substr(0, slash);
   return 0;
 }
+
+int getModeBits(int mode) { return mode & ~FCClusterConfParser::globalUmask; }
 
 }  // namespace kivo::fs

@@ -1,0 +1,70 @@
+#include "fs/client/fileclient/cc/openfile/client_registry.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/openfile/client_options.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+
+namespace kivo::fs {
+namespace {
+
+class ClientRegistry : public testing::Test {
+ protected:
+  standin::StandInCluster cluster;
+  standin::KivoHome home{{&cluster}};
+  const std::string host = "127.0.0.1:" + std::to_string(cluster.diva(0).port());
+};
+
+TEST_F(ClientRegistry, GivesAllUsersOfAClusterOneClient) {
+  ClientLease first, other;
+  ASSERT_EQ(connectCluster("Default", 0, &first), 0);
+  for (const std::string& uri : {std::string("/kivo/standin/a"), std::string("/a"),
+                                 "kivofs://" + host + "/a", std::string("kivofs:///a")}) {
+    EXPECT_EQ(connectPath(uri.c_str(), &other), 0) << uri;
+    EXPECT_EQ(other.get(), first.get()) << uri;
+  }
+  EXPECT_EQ(connectPath("other://host/a", &other), EINVAL);
+  EXPECT_EQ(connectQuonToCluster("standin", nullptr, &other), 0);
+  EXPECT_EQ(other.get(), first.get());
+  EXPECT_EQ(first->numConnected_, 2u);
+  EXPECT_EQ(GetKivClient("", &other), EINVAL);
+
+  RemoveAndPurgeClient(first->shared_from_this());
+  ASSERT_EQ(connectCluster("default", 0, &other), 0);
+  EXPECT_NE(other.get(), first.get());
+}
+
+TEST_F(ClientRegistry, AClientOfOnesOwnEndsWithItsUser) {
+  ClientLease shared, own;
+  ASSERT_EQ(connectCluster("default", 0, &shared), 0);
+  ASSERT_EQ(connectCluster("default", 0, &own, {.newInstance = true}), 0);
+  EXPECT_NE(own.get(), shared.get());
+  const auto ownClient = own->weak_from_this();
+  const auto sharedClient = shared->weak_from_this();
+  own = shared = {};
+  EXPECT_TRUE(ownClient.expired());
+  EXPECT_FALSE(sharedClient.expired());
+}
+
+TEST_F(ClientRegistry, UsersOfTablesNeedTheirSettings) {
+  const std::string conf = home.path() + "/conf/dbclient.conf";
+  std::filesystem::remove(conf);
+  ClientLease client, same;
+  EXPECT_EQ(connectKivoDBCluster("default", &client), ENOENT);
+  EXPECT_EQ(connectKivoDBClusterDefault(nullptr, &client), 0);
+  std::ofstream(conf)
+      << "db.kivo.scan.disable.background.fetch=true\ndb.kivo.table.threshold.sec=7\n";
+  EXPECT_TRUE(IsScanBackGroundFetchEnabled());
+  EXPECT_EQ(connectKivoDBCluster(("127.0.0.1:1," + host).c_str(), &same), 0);
+  EXPECT_EQ(same.get(), client.get());
+  EXPECT_FALSE(IsScanBackGroundFetchEnabled());
+  EXPECT_EQ(getTableOpenThresholdSec(), 7u);
+}
+
+}  // namespace
+}  // namespace kivo::fs
