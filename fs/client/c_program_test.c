@@ -4,6 +4,8 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #define CHECK(what)                                                              \
   do {                                                                           \
@@ -248,6 +250,26 @@ static void Settings(hdfsFS fs) {
   markAsHostStats(fs);
 }
 
+/* A child can do nothing, and harms nothing. */
+static void Fork(hdfsFS fs) {
+  hdfsFile file = hdfsOpenFile(fs, "/tmp/c/parents", O_WRONLY, 0, 0, 0);
+  CHECK(file);
+  CHECK(hdfsWrite(fs, file, "mine", 4) == 4);
+  const pid_t child = fork();
+  if (child == 0) {
+    REFUSED(hdfsWrite(fs, file, "child", 5), ENOTCONN);
+    REFUSED(hdfsCloseFile(fs, file), ENOTCONN);
+    REFUSED(hdfsExists(fs, "/"), ENOTCONN);
+    REFUSED(hdfsDisconnect(fs), ENOTCONN);
+    CHECK(hdfsConnect("default", 0) == NULL && errno == ENOTCONN);
+    exit(0);
+  }
+  int status;
+  CHECK(waitpid(child, &status, 0) == child && status == 0);
+  CHECK(hdfsCloseFile(fs, file) == 0);
+  CHECK(Holds(fs, "/tmp/c/parents", "mine"));
+}
+
 int main(void) {
   CHECK(hdfsSetThreads(4) == 0);
   Connect();
@@ -258,6 +280,7 @@ int main(void) {
   Aces(fs);
   Fids(fs);
   Settings(fs);
+  Fork(fs);
 
   char* written = malloc(kSize);
   char* read = malloc(kSize);

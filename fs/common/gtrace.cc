@@ -241,7 +241,10 @@ int GTrace::Initialize(uint32_t size, GTraceMode mode, bool isFileClient, const 
   createFileClientShm();
   // Without the thread the records are still printed when the buffer is full.
   (void)StartThread("GTraceFlusher", [this] { FlusherThread(); });
-  atexit([] { GT.load()->Dump(); });
+  static const pid_t process = getpid();
+  atexit([] {
+    if (getpid() == process) GT.load()->Dump();  // a forked child would repeat its parent's records
+  });
   return err;
 }
 

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/core/process_init.h"
 
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -43,6 +44,8 @@ constexpr int kMinRpcTimeoutSec = 30;
 constexpr int kMaxRpcTimeoutSec = 904;
 constexpr int kMinShmemPages = 2560;
 constexpr int kPageSize = 8192;
+
+std::atomic<bool> g_isForkedChild = false;
 
 int StartRpc(const CommonInitOptions& options) {
   const RpcStartOptions start{
@@ -121,6 +124,8 @@ int StartWriting(const KivClientInitParams& params) {
 
 }  // namespace
 
+bool IsForkedChild() { return g_isForkedChild; }
+
 int SetRpcTimeoutSec(int seconds) {
   if (seconds < kMinRpcTimeoutSec) {
     fprintf(stderr, "seconds should be >= %d \n", kMinRpcTimeoutSec);
@@ -135,6 +140,8 @@ int SetRpcTimeoutSec(int seconds) {
 int common_init(const CommonInitOptions& options) {
   static bool done = false;
   if (done) return 0;
+  static const int watched = pthread_atfork(nullptr, nullptr, [] { g_isForkedChild = true; });
+  if (watched != 0) return watched;
   (void)InitGT(nullptr, nullptr, 64);  // says itself what went wrong; log lines then go nowhere
   SetRpcTimeoutSec(kRpcTimeoutSec);
   if (options.numRpcThreads != 0) {

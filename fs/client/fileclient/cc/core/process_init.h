@@ -13,6 +13,10 @@ extern std::mutex clientInitMutex;
 // The process is initialised. Set with the mutex held.
 extern std::atomic<bool> clientInit;
 
+// Whether this process was forked off one that had been initialised. The library's threads did not
+// come along, and some lock may be held for good: each call must fail before it does anything.
+bool IsForkedChild();
+
 struct CommonInitOptions {
   int numRpcThreads = 1;  // 0: no RPC layer
   bool retryOnBindError = false;

@@ -1,6 +1,7 @@
 // Connecting to clusters.
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
 
+#include "fs/client/fileclient/cc/core/process_init.h"
 #include "fs/client/fileclient/cc/core/user_names.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
@@ -21,6 +22,7 @@ constexpr uint32_t kNoUid = 0xffffffff;
 
 hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uint32_t uid,
                      bool newInstance) {
+  if (IsForkedChild()) return Report(ENOTCONN), nullptr;
   auto fs = std::make_unique<hdfs_internal>();
   if (int err = connectCluster(host, port, &fs->client, {.newInstance = newInstance})) {
     KTRACE(LibHdfsApi, Err, "Could not connect to the cluster with host %s, port %d",
@@ -49,6 +51,7 @@ hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uint32_t ui
 }  // namespace
 
 const ClientLease* GetKivClntFromFS(const hdfs_internal* fs) {
+  if (IsForkedChild()) return Report(ENOTCONN), nullptr;
   if (!fs || !fs->client) {
     Refuse("NULL fs");
     return nullptr;
@@ -99,6 +102,7 @@ KIVO_EXPORT hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, co
 }
 
 KIVO_EXPORT int hdfsDisconnect(hdfsFS fs) {
+  if (IsForkedChild()) return Report(ENOTCONN);
   if (!fs || !fs->client) return Refuse("NULL fs");
   fs->client->disconnected_ = true;
   fs->client->uidCache_->resetCache();

@@ -38,13 +38,13 @@ inline int Refuse(const char* message, int err = EINVAL) {
 }
 
 // Begins a call: from now on the thread acts for the handle's user. Null, with errno set, for a
-// handle that is none.
+// handle that is none, and in a forked child.
 const ClientLease* GetKivClntFromFS(const hdfs_internal* fs);
 
 // The same for calls that have an error of their own for such a handle, EBADF.
 inline const ClientLease* ClientOf(const hdfs_internal* fs) {
   const ClientLease* client = GetKivClntFromFS(fs);
-  if (!client) Refuse("Invalid KivClient object", EBADF);
+  if (!client && errno != ENOTCONN) Refuse("Invalid KivClient object", EBADF);
   return client;
 }
 

@@ -8,6 +8,9 @@
  *
  * Calls return -1, or NULL, and set errno when they fail. Handles may be shared by threads. A
  * relative path begins in the working directory.
+ *
+ * A process that has connected and then forks keeps its connections; its child has none, and calls
+ * there fail with ENOTCONN. So fork first, or have the child execute another program.
  */
 #ifndef KIVO_HDFS_H
 #define KIVO_HDFS_H
