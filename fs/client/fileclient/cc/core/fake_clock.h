@@ -1,6 +1,7 @@
 // A clock for tests: waiting takes no time, and the time it would have taken passes at once.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -17,20 +18,17 @@ class FakeClock final : public Clock {
   }
   ~FakeClock() override { SetClientClock(nullptr); }
 
-  uint64_t NowMillis() override {
-    std::lock_guard lock(mutex_);
-    return now_;
-  }
+  // Without a lock, which would hide the races of those who ask.
+  uint64_t NowMillis() override { return now_.load(std::memory_order_relaxed); }
   void Sleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) override {
     if (stop && *stop) return;
+    Advance(time);
     std::lock_guard lock(mutex_);
-    now_ += time.count();
     sleeps_.push_back(time.count());
   }
 
   void Advance(std::chrono::milliseconds time) {
-    std::lock_guard lock(mutex_);
-    now_ += time.count();
+    now_.fetch_add(time.count(), std::memory_order_relaxed);
   }
 
   // How long each wait was, in milliseconds, since the last question.
@@ -40,8 +38,8 @@ class FakeClock final : public Clock {
   }
 
  private:
-  std::mutex mutex_;  // guards both
-  uint64_t now_;
+  std::atomic<uint64_t> now_;
+  std::mutex mutex_;  // guards the sleeps
   std::vector<int64_t> sleeps_;
 };
 

@@ -188,6 +188,7 @@ class CidCache {
   // What is known of a container beside the record that describes it.
   struct Source {
     const char* name;               // where the record came from, for log lines
+    bool isTurn = false;            // it was the caller's turn to look the container up
     bool isUpdate = false;          // it is of no use without a master
     bool mayBeMirror = false;       // when it says so
     bool onMasterFailover = false;  // it names a new master

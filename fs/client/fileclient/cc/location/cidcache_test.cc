@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <thread>
 
 #include "fs/client/fileclient/cc/core/fake_clock.h"
@@ -26,6 +27,14 @@ using std::chrono::seconds;
 constexpr uint32_t kRoot = 2049;
 constexpr uint32_t kSnapshot = 256'000'049;
 const Fid kRootDir(kRoot, 16, 2);
+
+int Chmod(KivClient& client, int mode) {
+  SetattrRequest request;
+  SetattrResponse response;
+  kRootDir.Put(request.mutable_node());
+  request.mutable_sattr()->set_mode(mode);
+  return CallFileServer(client, {SetattrProc, "SetattrProc", kRootDir, true}, &request, &response);
+}
 
 class CidCacheTest : public testing::Test {
  protected:
@@ -58,6 +67,7 @@ class CidCacheTest : public testing::Test {
   const std::shared_ptr<KivClient> client = OpenTestClient();
   CidCache& cache = *client->cidCache_;
   int serverId = 0;  // of the last request
+  uint64_t volume = 0;
 };
 
 TEST_F(CidCacheTest, AContainerIsLookedUpWhenItIsNotKnownOrTooOld) {
@@ -167,6 +177,20 @@ TEST_F(CidCacheTest, TheDivaNamesANewMasterForOneThatFailed) {
   EXPECT_NE(Read(kRoot), 1);
 }
 
+TEST_F(CidCacheTest, AnAnswerThatComesLateTakesNothingBack) {
+  EXPECT_EQ(Update(kRoot), 0);
+  RpcBinding* master = cache.GetBindingAt(serverId);
+  cache.RemoveEntryForCid(kRoot);
+  cluster.Inject(DivaProgramId, diva::ContainerLookupProc,
+                 Fault::Delay(std::chrono::milliseconds(100)));
+  std::jthread reader([&] { EXPECT_EQ(cache.GetVolIdForCid(kRoot, &volume), 0); });
+  while (lookups() == 0) std::this_thread::yield();
+  cluster.server(0).Stop();
+  EXPECT_EQ(cache.ReportNodeFailure(kRoot, master, serverId), 0);
+  reader.join();
+  EXPECT_EQ(Update(kRoot), 1);
+}
+
 TEST_F(CidCacheTest, ASoftMountGivesUpWithoutAServer) {
   cache.RemoveEntryForCid(kRoot);
   cache.hardMount_ = false;
@@ -201,7 +225,6 @@ TEST_F(CidCacheTest, AnswersQuestionsAboutContainers) {
   // A container that is known by its servers alone: its volume is asked for once.
   cache.RemoveEntryForCid(kRoot);
   cache.AddEntriesForCid(kRoot, ips, ports, "test");
-  uint64_t volume = 0;
   EXPECT_EQ(cache.GetVolIdForCid(kRoot, &volume), 0);
   EXPECT_GT(volume, 0u);
   EXPECT_EQ(cache.GetVolIdForCid(kRoot, &volume), 0);
@@ -275,13 +298,7 @@ TEST_F(CidCacheTest, RequestsOfManyThreadsSurviveWhateverServersDo) {
         EXPECT_EQ(
             CallFileServer(*client, {GetattrProc, "GetattrProc", kRootDir}, &getattr, &attributes),
             0);
-        SetattrRequest setattr;
-        SetattrResponse answer;
-        kRootDir.Put(setattr.mutable_node());
-        setattr.mutable_sattr()->set_mode(0700 + t % 8);
-        EXPECT_EQ(CallFileServer(*client, {SetattrProc, "SetattrProc", kRootDir, true}, &setattr,
-                                 &answer),
-                  0);
+        EXPECT_EQ(Chmod(*client, 0700 + t % 8), 0);
       }
       --left;
     });
@@ -294,6 +311,78 @@ TEST_F(CidCacheTest, RequestsOfManyThreadsSurviveWhateverServersDo) {
     cluster.server(victim).Start();
     cluster.MoveContainer(kRoot, {(victim + 1) % 3, victim});
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+}
+
+// What one thread learns or forgets of a container never leads another to a server without it.
+TEST(CidCache, AnswersStayTrueWhileManyThreadsLearnAndForget) {
+  constexpr int kThreads = 32, kSteps = 60;
+  FakeClock clock;
+  StandInCluster cluster({.servers = 5, .replicas = 3});
+  cluster.AddVolume("users", "/users");
+  const KivoHome home({&cluster});
+  const auto client = OpenTestClient();
+  CidCache& cache = *client->cidCache_;
+
+  const std::map<uint32_t, StandInCluster::Container> containers = cluster.containers;
+  const auto holds = [&](uint32_t cid, const RpcBinding* binding) {
+    return std::ranges::any_of(containers.at(cid).servers, [&](int server) {
+      return cluster.server(server).port() == binding->port();
+    });
+  };
+  const auto learnAndForget = [&](std::minstd_rand random) {
+    const auto& [cid, container] = *std::next(containers.begin(), random() % containers.size());
+    const bool isUpdate = random() % 2;
+    RpcBinding* binding;
+    int serverId;
+    ASSERT_EQ(cache.GetBinding(cid, isUpdate, &binding, &serverId), 0);
+    EXPECT_TRUE(holds(cid, binding));
+    EXPECT_EQ(cache.GetBindingAt(serverId), binding);
+    uint64_t volume;
+    EXPECT_EQ(cache.GetVolIdForCid(cid, &volume), 0);
+    EXPECT_EQ(volume, container.volume);
+    diva::ContainerLookupResponse told;
+    switch (random() % 5) {
+      case 0:
+        return cache.RemoveServer(cid, isUpdate, serverId);
+      case 1:
+        return cache.HandleEnodevForCid(cid, isUpdate, serverId);
+      case 2:
+        return cache.RemoveEntryForCid(cid);
+      case 3:
+        EXPECT_EQ(cache.ReportNodeFailure(cid, binding, serverId), 0);
+        return;
+      case 4:
+        ASSERT_EQ(cache.getContainerInfo(std::span(&cid, 1), &told), 0);
+        EXPECT_TRUE(holds(cid, cache.AddContainerInfo(cid, told.containers(0), "test")));
+    }
+  };
+  std::atomic<int> left = kThreads;
+  std::vector<std::jthread> threads;
+  for (int t = 0; t < kThreads; ++t) {
+    threads.emplace_back([&, t] {
+      for (int i = 0; i < kSteps; ++i) learnAndForget(std::minstd_rand(t * kSteps + i + 1));
+      --left;
+    });
+  }
+  // Meanwhile each container has one master after the other.
+  std::map<uint32_t, std::vector<int>> servers;
+  do {
+    for (const auto& [cid, container] : containers) {
+      auto& order = servers.try_emplace(cid, container.servers).first->second;
+      std::ranges::rotate(order, order.begin() + 1);
+      cluster.MoveContainer(cid, order);
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  } while (left > 0);
+  threads.clear();
+
+  for (const auto& [cid, order] : servers) {
+    cache.RemoveEntryForCid(cid);
+    RpcBinding* master;
+    int serverId;
+    ASSERT_EQ(cache.GetBinding(cid, true, &master, &serverId), 0);
+    EXPECT_EQ(master->port(), cluster.server(order.front()).port()) << cid;
   }
 }
 

@@ -58,11 +58,17 @@ int CidCache::ValidNumFileServers(uint32_t cid) const {
 }
 
 void CidCache::SetVolIdForCid(uint32_t cid, uint64_t volId) {
-  if (const LockedEntry entry = containers_->Lookup(cid)) entry->volId = volId;
+  containers_->Change(cid, [=](CidCacheEntry& entry) {
+    entry.volId = volId;
+    return true;
+  });
 }
 
 void CidCache::SetNoDelete(uint32_t cid, bool noDelete) {
-  if (const LockedEntry entry = containers_->Lookup(cid)) entry->noDelete = noDelete;
+  containers_->Change(cid, [=](CidCacheEntry& entry) {
+    entry.noDelete = noDelete;
+    return true;
+  });
 }
 
 int CidCache::IsMirror(uint32_t cid, bool* isMirror) {
@@ -125,13 +131,15 @@ int CidCache::GetIpPortsForCid(uint32_t cid, std::vector<IpAddr>* ips, std::vect
 }
 
 void CidCache::DumpCidInfo(uint32_t cid) const {
-  const LockedEntry entry = containers_->Lookup(cid);
+  LockedEntry entry = containers_->Lookup(cid);
   if (!entry) {
     KTRACE(Cidcache, Err, "No entries found for cid %u in the cidcache", cid);
     return;
   }
-  KTRACE(Cidcache, Err, "cid %u numservers %zu ", cid, entry->servers.size());
-  for (const auto& replica : entry->servers) {
+  const std::vector<CidCacheEntry::Replica> servers = entry->servers;
+  entry.Release();
+  KTRACE(Cidcache, Err, "cid %u numservers %zu ", cid, servers.size());
+  for (const auto& replica : servers) {
     const FServer& server = *replica.server;
     KTRACE(Cidcache, Err, "serverIdx %d valid %d alive %d", server.id, server.valid.load(),
            server.markedDownAt == 0);
@@ -157,10 +165,8 @@ int CidCache::FillDivaInfo(int index, GetDivaInfoResponse* info) const {
 }
 
 int CidCache::ResetCidCacheEntry(uint32_t cid) {
-  LockedEntry entry = containers_->Lookup(cid);
-  if (!entry) return ENOENT;
-  if (!entry->noDelete) containers_->Remove(std::move(entry));
-  return 0;
+  const auto stays = [](const CidCacheEntry& entry) { return entry.noDelete; };
+  return containers_->Change(cid, stays) ? 0 : ENOENT;
 }
 
 int CidCache::InvalidateServerEntry(int serverId) {

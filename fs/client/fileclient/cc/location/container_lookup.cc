@@ -70,11 +70,13 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* ent
     err = AskForContainers(policy, std::span(&cid, 1), &response);
   }
   if (err == 0) {
-    err = response.containers().empty()
-              ? ENODEV
-              : PopulateEntry(
-                    cid, response.containers(0),
-                    {.name = "ContainerLookup", .isUpdate = isUpdate, .mayBeMirror = true}, entry);
+    err = response.containers().empty() ? ENODEV
+                                        : PopulateEntry(cid, response.containers(0),
+                                                        {.name = "ContainerLookup",
+                                                         .isTurn = true,
+                                                         .isUpdate = isUpdate,
+                                                         .mayBeMirror = true},
+                                                        entry);
   }
   if (err == ENOENT) volumes_->RemoveCid(cid);
   if (err != 0) containers_->Abandon(cid);
@@ -115,7 +117,6 @@ int CidCache::PopulateEntry(uint32_t cid, const diva::ContainerInfo& raw, const 
 
   // In the order in which to try them: those on this host, others, those that cannot be reached.
   std::array<std::vector<CidCacheEntry::Replica>, 3> groups;
-  const uint32_t now = NowSecs();
   const int reachable = info.aservers_size() - info.unreachableservers_size();
   const int count = std::min(info.aservers_size(), CidCacheEntry::MaxReplicas);
   for (int i = 0; i < count; ++i) {
@@ -125,7 +126,9 @@ int CidCache::PopulateEntry(uint32_t cid, const diva::ContainerInfo& raw, const 
       continue;
     }
     const uint32_t downAt = server->markedDownAt;
-    if (i < reachable && downAt != 0 && now - downAt >= kMarkedDownSecs) server->markedDownAt = 0;
+    if (i < reachable && downAt != 0 && NowSecs() - downAt >= kMarkedDownSecs) {
+      server->markedDownAt = 0;
+    }
     const bool isLocal = server->bindings[0]->IsPeerOnSameHost();
     groups[i >= reachable ? 2 : isLocal ? 0 : 1].push_back({server});
   }
@@ -134,7 +137,7 @@ int CidCache::PopulateEntry(uint32_t cid, const diva::ContainerInfo& raw, const 
                       .isSnap = info.has_snapshotid(),
                       .isMirror = source.mayBeMirror && info.mirrorcontainer() != 0,
                       .onMasterFailover = source.onMasterFailover,
-                      .addedTime = now,
+                      .addedTime = NowSecs(),
                       .srcCluster = source.srcCluster};
   fresh.volId = fresh.isSnap ? info.rwvolumeid() : info.volumeid();
   for (const auto& group : groups) {
@@ -151,7 +154,7 @@ int CidCache::PopulateEntry(uint32_t cid, const diva::ContainerInfo& raw, const 
   KTRACE(Cidcache, Debug, "PopulateEntry(%s): for CID:%u local:%zu remote:%zu unreachable:%zu ",
          source.name, cid, groups[0].size(), groups[1].size(), groups[2].size());
 
-  *entry = containers_->Fill(std::move(fresh));
+  *entry = containers_->Fill(std::move(fresh), source.isTurn);
   // One server is always tried.
   if (!(*entry)->GetServerIndex(false)) {
     FServer* server = (*entry)->master ? (*entry)->master : (*entry)->servers[0].server;

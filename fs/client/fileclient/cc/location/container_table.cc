@@ -12,6 +12,12 @@ namespace {
 constexpr uint32_t kAvoidSecs = 60;                     // a server that did not hold the container
 constexpr uint32_t kOnMasterFailoverTimeout = 30 * 60;  // until all replicas have caught up
 
+LockedEntry KeepForReading(std::unique_lock<ReadMostlyMutex> lock, const CidCacheEntry* entry) {
+  ReadMostlyMutex& mutex = *lock.release();
+  mutex.downgrade();
+  return {std::shared_lock(mutex, std::adopt_lock), entry};
+}
+
 }  // namespace
 
 bool CidCacheEntry::Replica::Avoided(uint32_t now) const {
@@ -30,14 +36,13 @@ int CidCacheEntry::CountUsable() const {
   });
 }
 
-FServer* CidCacheEntry::GetServerIndex(bool isUpdate) {
+bool CidCacheEntry::StaysOnMaster(uint32_t now) const {
+  return onMasterFailover && now - addedTime < kOnMasterFailoverTimeout;
+}
+
+FServer* CidCacheEntry::GetServerIndex(bool isUpdate) const {
   const uint32_t now = receivedEnodev || onMasterFailover ? NowSecs() : 0;
-  if (onMasterFailover) {
-    const auto at = std::ranges::find(servers, master, &Replica::server);
-    onMasterFailover =
-        now - addedTime < kOnMasterFailoverTimeout && !(at != servers.end() && at->Avoided(now));
-  }
-  if (!isUpdate && !onMasterFailover) {
+  if (!isUpdate && !StaysOnMaster(now)) {
     for (const Replica& replica : servers) {
       if (replica.server->usable() && !replica.Avoided(now)) return replica.server;
     }
@@ -54,40 +59,57 @@ bool CidCacheEntry::ShouldRemoveEntry(bool isUpdate, const FServer* removed) con
 }
 
 CidCacheEntry* ContainerTable::Find(uint32_t cid) {
-  const auto found = byCid_.find(cid);
-  if (found == byCid_.end()) return nullptr;
-  entries_.splice(entries_.end(), entries_, found->second);
-  return &entries_.back();
+  const auto found = places_.find(cid);
+  if (found == places_.end()) return nullptr;
+  Place& place = found->second;
+  // Most of the time there is nothing to write, so that readers leave each other's caches alone.
+  if (place.lastUsed.load(std::memory_order_relaxed) != numCreated_) {
+    place.lastUsed.store(numCreated_, std::memory_order_relaxed);
+  }
+  return &place.entry;
 }
 
 CidCacheEntry* ContainerTable::Create(uint32_t cid) {
-  if (entries_.size() >= NumCacheEntries) {
-    const auto unused = std::ranges::find_if(
-        entries_, [](const CidCacheEntry& entry) { return entry.valid && !entry.noDelete; });
-    if (unused != entries_.end()) {
-      byCid_.erase(unused->cid);
-      entries_.erase(unused);
-    }
+  if (places_.size() >= NumCacheEntries) RemoveLeastRecentlyUsed();
+  Place& place = places_[cid];
+  place.entry.cid = cid;
+  place.lastUsed = ++numCreated_;
+  return &place.entry;
+}
+
+void ContainerTable::RemoveLeastRecentlyUsed() {
+  auto oldest = places_.end();
+  for (auto at = places_.begin(); at != places_.end(); ++at) {
+    const Place& place = at->second;
+    if (!place.entry.valid || place.entry.noDelete) continue;
+    if (oldest == places_.end() || place.lastUsed < oldest->second.lastUsed) oldest = at;
   }
-  byCid_[cid] = entries_.insert(entries_.end(), {.cid = cid});
-  return &entries_.back();
+  if (oldest != places_.end()) places_.erase(oldest);
+}
+
+void ContainerTable::Remove(uint32_t cid) {
+  places_.erase(cid);
+  lookedUp_.notify_all();
 }
 
 LockedEntry ContainerTable::Lookup(uint32_t cid) {
-  std::unique_lock lock(mutex_);
-  CidCacheEntry* entry = Find(cid);
+  std::shared_lock lock(mutex_);
+  const CidCacheEntry* entry = Find(cid);
   if (!entry || !entry->valid || entry->Expired()) return {};
   return {std::move(lock), entry};
 }
 
 LockedEntry ContainerTable::AllocateEntry(uint32_t cid, bool isUpdate) {
+  if (LockedEntry known = Lookup(cid); known && (known->master || !isUpdate)) return known;
   std::unique_lock lock(mutex_);
   while (CidCacheEntry* entry = Find(cid)) {
     if (!entry->valid) {
       lookedUp_.wait(lock);
       continue;
     }
-    if (!entry->Expired() && !(isUpdate && !entry->master)) return {std::move(lock), entry};
+    if (!entry->Expired() && (entry->master || !isUpdate)) {
+      return KeepForReading(std::move(lock), entry);
+    }
     KTRACE(Cidcache, Debug, "cidcache entry for cid %u has expired, refreshing", cid);
     *entry = {.cid = cid};
     return {};
@@ -96,13 +118,14 @@ LockedEntry ContainerTable::AllocateEntry(uint32_t cid, bool isUpdate) {
   return {};
 }
 
-LockedEntry ContainerTable::Fill(CidCacheEntry fresh) {
+LockedEntry ContainerTable::Fill(CidCacheEntry fresh, bool isTurn) {
   std::unique_lock lock(mutex_);
   CidCacheEntry* entry = Find(fresh.cid);
   if (!entry) entry = Create(fresh.cid);
+  if (isTurn && entry->valid && entry->master) return KeepForReading(std::move(lock), entry);
   // What was learnt of the container before still counts.
   fresh.noDelete |= entry->noDelete;
-  fresh.onMasterFailover |= entry->onMasterFailover;
+  fresh.onMasterFailover |= entry->StaysOnMaster(fresh.addedTime);
   fresh.receivedEnodev |= entry->receivedEnodev;
   if (!fresh.master) fresh.master = entry->master;
   if (fresh.srcCluster.empty()) fresh.srcCluster = std::move(entry->srcCluster);
@@ -114,20 +137,13 @@ LockedEntry ContainerTable::Fill(CidCacheEntry fresh) {
   *entry = std::move(fresh);
   entry->valid = true;
   lookedUp_.notify_all();
-  return {std::move(lock), entry};
+  return KeepForReading(std::move(lock), entry);
 }
 
 void ContainerTable::Abandon(uint32_t cid) {
-  std::unique_lock lock(mutex_);
-  CidCacheEntry* entry = Find(cid);
-  if (entry && !entry->valid) Remove({std::move(lock), entry});
-}
-
-void ContainerTable::Remove(LockedEntry entry) {
-  const auto found = byCid_.find(entry->cid);
-  entries_.erase(found->second);
-  byCid_.erase(found);
-  lookedUp_.notify_all();
+  std::lock_guard lock(mutex_);
+  const CidCacheEntry* entry = Find(cid);
+  if (entry && !entry->valid) Remove(cid);
 }
 
 }  // namespace kivo::fs

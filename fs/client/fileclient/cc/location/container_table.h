@@ -1,16 +1,18 @@
 // What is known of each container: the table behind CidCache.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
-#include <list>
 #include <mutex>
+#include <shared_mutex>
 #include <string>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/location/server_table.h"
+#include "fs/common/read_mostly_mutex.h"
 
 namespace kivo::fs {
 
@@ -39,27 +41,28 @@ struct CidCacheEntry {
   std::string srcCluster = {};  // that the mirror is a mirror of; or empty
 
   bool Expired() const;
+  bool StaysOnMaster(uint32_t now) const;
   int CountUsable() const;
   // The server for a request, null when none is usable.
-  FServer* GetServerIndex(bool isUpdate);
+  FServer* GetServerIndex(bool isUpdate) const;
   // Whether another look at the DIVA promises more than what is left.
   bool ShouldRemoveEntry(bool isUpdate, const FServer* removed) const;
 };
 
-// An entry that nobody else sees or changes as long as this lives. Or none.
+// An entry that nobody changes as long as this lives, on one thread. Or none.
 class LockedEntry {
  public:
   LockedEntry() = default;
-  LockedEntry(std::unique_lock<std::mutex> lock, CidCacheEntry* entry)
+  LockedEntry(std::shared_lock<ReadMostlyMutex> lock, const CidCacheEntry* entry)
       : lock_(std::move(lock)), entry_(entry) {}
 
   explicit operator bool() const { return entry_; }
-  CidCacheEntry* operator->() const { return entry_; }
+  const CidCacheEntry* operator->() const { return entry_; }
   void Release() { *this = {}; }
 
  private:
-  std::unique_lock<std::mutex> lock_;
-  CidCacheEntry* entry_ = nullptr;
+  std::shared_lock<ReadMostlyMutex> lock_;
+  const CidCacheEntry* entry_ = nullptr;
 };
 
 class ContainerTable {
@@ -72,19 +75,36 @@ class ContainerTable {
   // The same, but waits while another thread looks the container up. None makes it the caller's
   // turn to do so, and to end it with Fill or Abandon. An update needs to know the master.
   LockedEntry AllocateEntry(uint32_t cid, bool isUpdate);
-  LockedEntry Fill(CidCacheEntry fresh);
+  // What `isTurn` brings is older than what others learnt meanwhile.
+  LockedEntry Fill(CidCacheEntry fresh, bool isTurn);
   void Abandon(uint32_t cid);
 
-  void Remove(LockedEntry entry);
+  // Runs change(CidCacheEntry&) on what is known of the container, and forgets that when it returns
+  // false. Returns whether anything was known.
+  template <class Function>
+  bool Change(uint32_t cid, Function change) {
+    std::lock_guard lock(mutex_);
+    CidCacheEntry* entry = Find(cid);
+    if (!entry || !entry->valid || entry->Expired()) return false;
+    if (!change(*entry)) Remove(cid);
+    return true;
+  }
 
  private:
+  struct Place {
+    CidCacheEntry entry;
+    std::atomic<uint64_t> lastUsed = 0;  // the value of `numCreated_` then
+  };
+
   CidCacheEntry* Find(uint32_t cid);
   CidCacheEntry* Create(uint32_t cid);
+  void Remove(uint32_t cid);
+  void RemoveLeastRecentlyUsed();
 
-  std::mutex mutex_;  // guards all that follows
-  std::condition_variable lookedUp_;
-  std::list<CidCacheEntry> entries_;  // the one used last at the end
-  std::unordered_map<uint32_t, std::list<CidCacheEntry>::iterator> byCid_;
+  ReadMostlyMutex mutex_;  // guards all that follows
+  std::condition_variable_any lookedUp_;
+  std::unordered_map<uint32_t, Place> places_;
+  uint64_t numCreated_ = 0;
 };
 
 }  // namespace kivo::fs

@@ -49,6 +49,7 @@ int CidCache::ChooseServer(uint32_t cid, bool isUpdate, bool forceSoftMount, FSe
     *server = entry->GetServerIndex(isUpdate);
     if (*server) return 0;
     FServer* master = entry->master;
+    entry.Release();
     const bool masterFailed = master && master->valid;
     if (forceSoftMount && masterFailed) {
       *server = master;
@@ -57,12 +58,13 @@ int CidCache::ChooseServer(uint32_t cid, bool isUpdate, bool forceSoftMount, FSe
 
     const bool hardMount = hardMount_ && !forceSoftMount;
     if (isUpdate && masterFailed) {
-      entry.Release();
       // Whatever the DIVA says: the next look at the entry shows it.
       (void)ReportNodeFailure(cid, BindingOf(*master, cid), master->id);
       DivaRandomBackoff(100, 500, &client_.closeInProgress);
     } else {
-      containers_->Remove(std::move(entry));
+      // Unless another thread has learnt better since.
+      containers_->Change(
+          cid, [=](const CidCacheEntry& known) { return known.GetServerIndex(isUpdate); });
       DivaBackoff((numTries - 1) % 15 + 1, hardMount, &client_.closeInProgress);
     }
     if (client_.closeInProgress || (!hardMount && numTries == kSoftTries)) return ENODEV;

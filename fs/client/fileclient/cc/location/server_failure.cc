@@ -29,40 +29,40 @@ constexpr DivaPolicy kReport{.procedure = diva::ContainerOnFileServerFailProc,
 
 void CidCache::RemoveServer(uint32_t cid, bool isUpdate, int serverId) {
   KTRACE(Cidcache, Debug, "RemoveServer: cid %u isUpd %d serverId %d", cid, isUpdate, serverId);
-  LockedEntry entry = containers_->Lookup(LocatedCid(cid));
-  if (!entry || entry->noDelete) return;
   FServer* server = servers_->Get(serverId);
-  const auto removed =
-      std::erase_if(entry->servers, [=](const auto& replica) { return replica.server == server; });
-  if (removed == 0) return;
-  uint32_t up = 0;
-  server->markedDownAt.compare_exchange_strong(up, NowSecs());
-  if (entry->ShouldRemoveEntry(isUpdate, server)) containers_->Remove(std::move(entry));
+  containers_->Change(LocatedCid(cid), [=](CidCacheEntry& entry) {
+    if (entry.noDelete) return true;
+    const auto removed =
+        std::erase_if(entry.servers, [=](const auto& replica) { return replica.server == server; });
+    if (removed == 0) return true;
+    uint32_t up = 0;
+    server->markedDownAt.compare_exchange_strong(up, NowSecs());
+    return !entry.ShouldRemoveEntry(isUpdate, server);
+  });
 }
 
 void CidCache::HandleEnodevForCid(uint32_t cid, bool isUpdate, int serverId) {
   KTRACE(Cidcache, Debug, "HandleEnodevForCid: serverId %d cid %u isUpd %d", serverId, cid,
          isUpdate);
   snapshots_->Remove(cid);
-  LockedEntry entry = containers_->Lookup(cid);
-  if (!entry || entry->noDelete) return;
   const FServer* server = servers_->Get(serverId);
-  const auto at = std::ranges::find(entry->servers, server, &CidCacheEntry::Replica::server);
-  if (at == entry->servers.end()) return;
-  at->lastEnodev = NowSecs();
-  if (entry->ShouldRemoveEntry(isUpdate, server)) {
-    containers_->Remove(std::move(entry));
-  } else {
-    entry->receivedEnodev = true;
-  }
+  containers_->Change(cid, [=](CidCacheEntry& entry) {
+    if (entry.noDelete) return true;
+    const auto at = std::ranges::find(entry.servers, server, &CidCacheEntry::Replica::server);
+    if (at == entry.servers.end()) return true;
+    at->lastEnodev = NowSecs();
+    if (entry.ShouldRemoveEntry(isUpdate, server)) return false;
+    entry.receivedEnodev = true;
+    if (server == entry.master) entry.onMasterFailover = false;
+    return true;
+  });
 }
 
 void CidCache::RemoveEntryForCid(uint32_t cid) {
   cid = LocatedCid(cid);
-  LockedEntry entry = containers_->Lookup(cid);
-  if (entry && entry->noDelete) return;
-  if (entry) containers_->Remove(std::move(entry));
-  volumes_->RemoveCid(cid);
+  bool stays = false;
+  containers_->Change(cid, [&](const CidCacheEntry& entry) { return stays = entry.noDelete; });
+  if (!stays) volumes_->RemoveCid(cid);
 }
 
 int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId, bool waits) {

@@ -3,7 +3,10 @@
 
 #include <cstdint>
 #include <mutex>
+#include <shared_mutex>
 #include <unordered_map>
+
+#include "fs/common/read_mostly_mutex.h"
 
 namespace kivo::fs {
 
@@ -16,7 +19,7 @@ class SnapshotMap {
 
   // The first answer stays.
   void Add(uint32_t snapCid, uint32_t rwCid) {
-    if (!IsSnapshot(snapCid)) return;
+    if (!IsSnapshot(snapCid) || Get(snapCid) != 0) return;
     std::lock_guard lock(mutex_);
     if (rwCids_.size() < snapMapSize) rwCids_.emplace(snapCid, rwCid);
   }
@@ -24,7 +27,7 @@ class SnapshotMap {
   // 0 when it is not known.
   uint32_t Get(uint32_t snapCid) const {
     if (!IsSnapshot(snapCid)) return 0;
-    std::lock_guard lock(mutex_);
+    std::shared_lock lock(mutex_);
     const auto found = rwCids_.find(snapCid);
     return found == rwCids_.end() ? 0 : found->second;
   }
@@ -36,7 +39,7 @@ class SnapshotMap {
   }
 
  private:
-  mutable std::mutex mutex_;
+  mutable ReadMostlyMutex mutex_;
   std::unordered_map<uint32_t, uint32_t> rwCids_;
 };
 

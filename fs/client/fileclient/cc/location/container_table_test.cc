@@ -1,0 +1,26 @@
+#include "fs/client/fileclient/cc/location/container_table.h"
+
+#include <gtest/gtest.h>
+
+#include "fs/client/fileclient/cc/core/backoff.h"
+
+namespace kivo::fs {
+namespace {
+
+TEST(ContainerTable, TheLeastRecentlyUsedContainerMakesRoom) {
+  constexpr uint32_t kFull = ContainerTable::NumCacheEntries;
+  ContainerTable table;
+  const auto add = [&](uint32_t cid) {
+    table.Fill({.cid = cid, .noDelete = cid == 2, .addedTime = NowSecs()}, false);
+  };
+  for (uint32_t cid = 1; cid <= kFull; ++cid) add(cid);
+  EXPECT_TRUE(table.Lookup(1));
+  add(kFull + 1);
+  add(kFull + 2);
+  for (uint32_t cid = 1; cid <= 5; ++cid) {
+    EXPECT_EQ(static_cast<bool>(table.Lookup(cid)), cid != 3 && cid != 4) << cid;
+  }
+}
+
+}  // namespace
+}  // namespace kivo::fs
