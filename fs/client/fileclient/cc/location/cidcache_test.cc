@@ -191,6 +191,19 @@ TEST_F(CidCacheTest, AnAnswerThatComesLateTakesNothingBack) {
   EXPECT_EQ(Update(kRoot), 1);
 }
 
+TEST_F(CidCacheTest, AClientThatKnowsItsServerNeedsNoDiva) {
+  Server server;
+  server.add_ips()->set_host(0x7f000001);
+  server.mutable_ips(0)->set_port(cluster.server(0).port());
+  const auto alone = OpenTestClient(
+      {.clusterName = client->clusterName_, .rootCid = kRoot, .rootCidServer = &server});
+  EXPECT_EQ(Chmod(*alone, 0700), 0);
+  cluster.server(0).Stop();
+  EXPECT_NE(Chmod(*alone, 0700), 0);
+  cluster.server(0).Start();
+  EXPECT_EQ(Chmod(*alone, 0700), 0);
+}
+
 TEST_F(CidCacheTest, ASoftMountGivesUpWithoutAServer) {
   cache.RemoveEntryForCid(kRoot);
   cache.hardMount_ = false;

@@ -66,6 +66,7 @@ void CidCache::RemoveEntryForCid(uint32_t cid) {
 }
 
 int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId, bool waits) {
+  if (divas_->numDivaBindings() == 0) return EPIPE;
   IpAddr ip;
   uint16_t port;
   if (!binding->GetPeer(&ip, &port)) {
