@@ -36,6 +36,7 @@ struct Sender {
 TEST(Credentials, NameTheThreadsUserOrTheProcesss) {
   StandInCluster cluster;
   KivoHome home({&cluster});
+  setenv("KIVO_JWT_TOKEN_LOCATION", "/etc/passwd", 1);  // for other clusters than this
   const auto client = OpenTestClient();
 
   const Sender process(*client);

@@ -97,7 +97,7 @@ int KivClient::GetClient(const OpenOptions& options, std::shared_ptr<KivClient>*
   }
   const std::string tokenPath = TokenPath(options.params);
   const auto made = std::make_shared<KivClient>(options.clusterName, tokenPath);
-  if (!tokenPath.empty() && made->ShouldHonourToken()) {
+  if (made->securityEnabled_ && !tokenPath.empty() && made->ShouldHonourToken()) {
     int err = made->CheckAndGetTicket();
     if (err == 0) err = made->UpdateCredentials();
     if (err != 0) {

@@ -16,9 +16,11 @@ int Inode::AddClustersToBuffer(ChunkWrite* write, const WriteOptions& options) {
   if (wbufErr_ != 0) return wbufErr_;
   const bool flushInline = options.flushInline || ClientSettings().flushInline;
   bool queueIsFull = false;
+  uint32_t writer;
+  (void)client().GetCallerUid(nullptr, &writer);  // fails for names only
 
   Lock lock(flushMutex_);
-  while (wbuf_ && (flushInline || wbuf_->FlushRequired(*write))) {
+  while (wbuf_ && (flushInline || wbuf_->writer() != writer || wbuf_->FlushRequired(*write))) {
     FlushOutstandingWbuf(lock, flushInline);
   }
   if (wbuf_) {

@@ -7,6 +7,7 @@
 
 #include "fs/client/fileclient/cc/core/fake_clock.h"
 #include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/core/thread_identity.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
@@ -201,6 +202,21 @@ TEST_F(WriteBackTest, KeepsTheOrderOfWrites) {
   EXPECT_TRUE(file->HasPendingBuffers());
   EXPECT_EQ(file->FlushBuffers(25'000), 0);
   EXPECT_FALSE(file->HasPendingBuffers());
+}
+
+// Users who may write differ from those who may not.
+TEST_F(WriteBackTest, SendsBytesInTheNameOfTheirWriter) {
+  for (const uint32_t user : {1001, 1002}) {
+    const ScopedIdentity writer(user, user);
+    ASSERT_EQ(Write(user, "x"), 0);
+  }
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  const std::vector<WriteFileRequest> sent = TakeRequests();
+  ASSERT_EQ(sent.size(), 2);
+  for (const WriteFileRequest& request : sent) {
+    EXPECT_EQ(request.creds().uid(), request.offset());
+    EXPECT_EQ(request.count(), 1);
+  }
 }
 
 // A question from before the write, whose answer comes after it, doesn't make the file shorter.

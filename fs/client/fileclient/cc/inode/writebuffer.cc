@@ -70,6 +70,8 @@ KivClntWriteBuffer::~KivClntWriteBuffer() = default;
 
 CredentialsMsg* KivClntWriteBuffer::creds() { return writeReq_->mutable_creds(); }
 
+uint32_t KivClntWriteBuffer::writer() const { return writeReq_->creds().uid(); }
+
 uint64_t KivClntWriteBuffer::endPos() const { return offsetInPrimary_ + writeReq_->count() - 1; }
 
 bool KivClntWriteBuffer::FlushRequired(const ChunkWrite& write) const {

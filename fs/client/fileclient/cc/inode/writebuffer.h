@@ -27,7 +27,8 @@ class KivClntWriteBuffer final : public WriteBuffer {
   KivClntWriteBuffer(InodeRef inode, const ChunkWrite& write, const WriteOptions& options);
   ~KivClntWriteBuffer() override;
 
-  CredentialsMsg* creds();  // of whoever writes
+  CredentialsMsg* creds();  // of whoever writes: all its bytes are sent in his name
+  uint32_t writer() const;
 
   // Where its bytes lie in the file, the end inclusive. It is not empty.
   uint64_t startPos() const { return offsetInPrimary_; }
