@@ -11,6 +11,7 @@
 
 #include "fs/common/checksum.h"
 #include "fs/common/lzf.h"
+#include "fs/common/thread_local_store.h"
 #include "fs/common/trace.h"
 
 namespace kivo::fs {
@@ -32,8 +33,13 @@ struct Scratch {
 };
 
 Scratch& MyScratch() {
-  static thread_local const auto scratch = std::make_unique<Scratch>();
-  return *scratch;
+  using Mine = ThreadLocalStore<std::unique_ptr<Scratch>>;
+  std::unique_ptr<Scratch>* scratch = Mine::getLocalStore();
+  if (!scratch) {
+    scratch = Mine::createLocalStore();
+    *scratch = std::make_unique<Scratch>();
+  }
+  return **scratch;
 }
 
 // One way to compress, from one flat buffer to another.

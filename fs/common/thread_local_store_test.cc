@@ -1,8 +1,10 @@
 #include "fs/common/thread_local_store.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <thread>
 
 namespace kivo::fs {
@@ -28,6 +30,21 @@ TEST(ThreadLocalStore, EachThreadHasItsOwnValue) {
   Store::deleteLocalStore();
   EXPECT_EQ(User::destroyed, 2);
   EXPECT_EQ(Store::getLocalStore(), nullptr);
+}
+
+// A host may close its files as late as at its exit.
+TEST(ThreadLocalStore, ServesUntilTheProcessHasEnded) {
+  using Store = ThreadLocalStore<User>;
+  auto runAndExit = [] {
+    atexit([] {
+      bool gone = Store::getLocalStore() == nullptr;
+      Store::createLocalStore()->uid = 8;
+      _exit(gone && Store::getLocalStore()->uid == 8 ? 0 : 1);
+    });
+    Store::createLocalStore()->uid = 7;
+    exit(2);
+  };
+  EXPECT_EXIT(runAndExit(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
