@@ -1,8 +1,8 @@
 #include "fs/common/gtrace.h"
 
+#include <pthread.h>
 #include <sys/shm.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -20,9 +20,13 @@ namespace kivo::fs {
 
 std::atomic<GTrace*> GT = new GTrace;
 
+namespace {
+constinit thread_local int64_t t_threadId = 0;  // 0 until it is asked for
+}
+
 int64_t GetMyThreadId() {
-  static thread_local const int64_t id = syscall(SYS_gettid);
-  return id;
+  if (t_threadId == 0) t_threadId = gettid();
+  return t_threadId;
 }
 
 void trace::Write(Module module, TraceLevel level, const char* file, int line, const char* format,
@@ -69,13 +73,14 @@ void GTraceSingleThread::Gtrace(uint16_t fileId, uint16_t line, uint8_t module, 
 void GTraceSingleThread::Gtrace(const char* message) {
   trace::Record record;
   trace::EncodeMessage(&record, maxstrlen_bytes_, message);
+  record.head.level = static_cast<uint8_t>(TraceLevel::Info);
+  record.head.source.fileId = TraceFileId("");
   Write(&record);
 }
 
 void GTraceSingleThread::Write(trace::Record* record) {
   const trace::Entry& entry = record->head;
-  bool flush =
-      entry.type != trace::kMessage && entry.level == static_cast<uint8_t>(TraceLevel::Fatal);
+  bool flush = entry.level == static_cast<uint8_t>(TraceLevel::Fatal);
   std::unique_lock lock(traceMtx_);
   while (!records_.Add(record)) {
     if (mode_ == GTraceMode::DEFAULT) {
@@ -106,7 +111,7 @@ void GTraceSingleThread::PrintHeld(std::unique_lock<std::mutex>& lock) {
   std::string text;
   for (const trace::Entry* entry = printing_.At(0); entry; entry = printing_.At(entry->nextEntry)) {
     if (text.empty()) text = BeginText(*entry);
-    PrintEntry(*entry, GTraceMode::CONTINUOUS, &text);
+    PrintEntry(*entry, GTraceMode::DEFAULT, &text);
     if (text.size() < kChunk) continue;
     out_.Write(text);
     text.clear();
@@ -131,7 +136,22 @@ void GTraceSingleThread::Reset() {
 void GTraceSingleThread::SetMode(GTraceMode mode) {
   std::unique_lock lock(traceMtx_);
   GTraceMode before = mode_.exchange(mode);
-  if (before == GTraceMode::DEFAULT && mode != before) PrintHeld(lock);
+  if (mode == before) return;
+  if (before == GTraceMode::DEFAULT) return PrintHeld(lock);
+  lock.unlock();
+  FlushOutput();
+}
+
+void GTraceSingleThread::BeforeFork() {
+  Dump();
+  traceMtx_.lock();
+  outputMtx_.lock();
+}
+
+void GTraceSingleThread::AfterFork(bool isChild) {
+  if (isChild) records_.Clear(traceBufSize_);  // written since; the parent prints them
+  outputMtx_.unlock();
+  traceMtx_.unlock();
 }
 
 int GTraceSingleThread::Resize(uint32_t size) {
@@ -153,10 +173,12 @@ void GTraceSingleThread::PrintEntry(const trace::Entry& entry, GTraceMode mode, 
   char line[4096];
   size_t length = 0;
   auto room = [&] { return sizeof line - length; };
-  auto add = [&](int written) { length = std::min(length + written, sizeof line - 1); };
+  auto add = [&](int written) {
+    length = std::min(length + std::max(written, 0), sizeof line - 1);
+  };
   const char* time = LogTime(entry.timestamp);
   const char* file = FileIdInfo(entry.source.fileId);
-  if (entry.type == trace::kMessage) {
+  if (entry.type == trace::kMessage && mode != GTraceMode::DEFAULT) {
     // A finished message stands alone.
   } else if (mode == GTraceMode::CONTINUOUS_SHORT) {
     if (std::exchange(lastSecond_, entry.timestamp.tv_sec) != entry.timestamp.tv_sec) {
@@ -192,7 +214,7 @@ size_t GTraceSingleThread::Print(char* buffer, size_t length) {
   std::string text = header_ ? HeaderLine(header_->startTime) : "";
   for (const trace::Entry* entry = records_.Newest(); entry && text.size() < length;
        entry = records_.Older(*entry)) {
-    PrintEntry(*entry, GTraceMode::CONTINUOUS, &text);
+    PrintEntry(*entry, GTraceMode::DEFAULT, &text);
   }
   size_t used = text.copy(buffer, length);
   if (used > 0 && used == length) buffer[length - 1] = '\0';
@@ -241,10 +263,13 @@ int GTrace::Initialize(uint32_t size, GTraceMode mode, bool isFileClient, const 
   createFileClientShm();
   // Without the thread the records are still printed when the buffer is full.
   (void)StartThread("GTraceFlusher", [this] { FlusherThread(); });
-  static const pid_t process = getpid();
-  atexit([] {
-    if (getpid() == process) GT.load()->Dump();  // a forked child would repeat its parent's records
-  });
+  atexit([] { GT.load()->Dump(); });
+  pthread_atfork([] { GT.load()->gtSingleObj_.BeforeFork(); },
+                 [] { GT.load()->gtSingleObj_.AfterFork(false); },
+                 [] {
+                   GT.load()->gtSingleObj_.AfterFork(true);
+                   t_threadId = 0;
+                 });
   return err;
 }
 
@@ -271,6 +296,8 @@ void GTrace::SetMode(GTraceMode mode) {
 void GTrace::Dump() {
   for (GTraceSingleThread& tracer : MyTracers()) tracer.Dump();
 }
+
+void GTrace::SetFile(FILE* fp, bool changePerms) { GetMyGT()->SetFile(fp, changePerms); }
 
 void GTrace::SetHeader(const GTraceSingleThread::Header& header) {
   for (GTraceSingleThread& tracer : MyTracers()) tracer.SetHeader(header);

@@ -55,7 +55,7 @@ class GTraceSingleThread {
   void Gtrace(uint16_t fileId, uint16_t line, uint8_t module, uint8_t level, uint64_t uid,
               const char* fmt, va_list args);
 
-  // Writes a finished message, which a line shows alone.
+  // Writes a finished message, which a line shows alone when it is printed at once.
   void Gtrace(const char* message);
 
   // Prints the records held and empties the buffer.
@@ -79,6 +79,11 @@ class GTraceSingleThread {
   void SetFile(FILE* fp, bool changePerms);
   void FlushOutput();
   void SetHeader(const Header& header);
+
+  // Called around a fork, so that the child finds the tracer in order and its parent's records
+  // printed.
+  void BeforeFork();
+  void AfterFork(bool isChild);
 
   // Loads a record buffer that was saved to a file: its size, the bytes in use, and the offset of
   // its newest record. Returns 0, or EINVAL after telling why on standard output.
@@ -127,8 +132,9 @@ class GTrace {
                                const char* logFile, uint32_t maxLogSize, uint8_t thrCount,
                                uint8_t iid, uint32_t maxstrlen);
 
-  // The calling thread's tracer.
+  // The calling thread's tracer, and its stream.
   GTraceSingleThread* GetMyGT();
+  void SetFile(FILE* fp, bool changePerms);
 
   // These reach the tracers of the calling thread's instance.
   void SetMode(GTraceMode mode);
@@ -160,6 +166,21 @@ class GTrace {
   int shmid_ = -1;
   debuglevel_t* debugShm_ = nullptr;
 };
+
+// A format of saved records, and its address in the process that wrote them.
+struct fmt_t {
+  uintptr_t key = 0;
+  std::string val;
+};
+
+// The format with that address, or null.
+const char* LookupFmtStr(std::span<const fmt_t> fmts, uintptr_t key);
+
+// Prints them to standard output, in the form in which GTraceSingleThread::Dump reads them.
+void DumpFmts(std::span<const fmt_t> fmts);
+
+// There is nothing to tell about tracing: calls back with success at once.
+inline void GetTracingInfo(void*, CallbackFunc cb, void* cbarg) { cb(cbarg, 0); }
 
 // The process tracer. From the start there is one, which prints to standard error at once.
 extern std::atomic<GTrace*> GT;

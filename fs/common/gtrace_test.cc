@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <sys/shm.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <filesystem>
@@ -121,6 +123,9 @@ TEST_F(TraceTest, RecordsWaitUntilTheyArePrintedOut) {
   EXPECT_EQ(Printed().size(), 0u);
   KTRACE(Client, Fatal, "two");
   EXPECT_EQ(Printed().size(), 2u) << "a FATAL record brings all";
+  GT.load()->GetMyGT()->Gtrace("a message");
+  GT.load()->Dump();
+  EXPECT_TRUE(Printed().back().ends_with(" INFO Global Total:0 a message")) << Printed().back();
 
   KTRACE(Client, Err, "three");
   char text[256];
@@ -131,16 +136,16 @@ TEST_F(TraceTest, RecordsWaitUntilTheyArePrintedOut) {
 
   EXPECT_EQ(GT.load()->GetMyGT()->Resize(1023), EINVAL);
   EXPECT_EQ(GT.load()->GetMyGT()->Resize(1024), 0);
-  EXPECT_EQ(Printed().size(), 4u) << "the third record and the message";
+  EXPECT_EQ(Printed().size(), 5u) << "the third record and the message";
   for (int i = 0; i < 1000; i++) KTRACE(Client, Err, "%d", i);
   GT.load()->SetMode(GTraceMode::CONTINUOUS_SHORT);
-  EXPECT_EQ(Printed().size(), 1004u);
+  EXPECT_EQ(Printed().size(), 1005u);
   KTRACE(Client, Err, "short");
   GT.load()->GetMyGT()->Gtrace("a finished message");
   std::vector<std::string> lines = Printed();
   EXPECT_TRUE(std::regex_match(
-      lines[1004], std::regex("\\d\\d:\\d\\d:\\d\\d fs/common/gtrace_test.cc:\\d+ short")));
-  EXPECT_EQ(lines[1005], "a finished message");
+      lines[1005], std::regex("\\d\\d:\\d\\d:\\d\\d fs/common/gtrace_test.cc:\\d+ short")));
+  EXPECT_EQ(lines[1006], "a finished message");
 }
 
 TEST_F(TraceTest, ManyThreadsLoseNothing) {
@@ -192,6 +197,48 @@ TEST_F(TraceTest, AFullLogRotates) {
   struct stat status;
   ASSERT_EQ(stat(log_.c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST_F(TraceTest, ARemovedLogIsBegunAnew) {
+  Start(GTraceMode::DEFAULT);
+  KTRACE(Client, Fatal, "before");
+  std::filesystem::remove(log_);
+  std::string longText(60, 'x');
+  for (int i = 0; i < 20000; i++) KTRACE(Client, Err, "%s", longText.c_str());
+  KTRACE(Client, Fatal, "after");
+  ASSERT_TRUE(std::filesystem::exists(log_));
+  EXPECT_TRUE(Printed().back().ends_with(" after"));
+}
+
+TEST_F(TraceTest, AForkedChildTracesForItself) {
+  setenv("KIVO_GTRACE_DEFAULT_PATH", log_.c_str(), 1);
+  ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
+  std::atomic<bool> stop = false;
+  std::jthread other([&] {
+    while (!stop) KTRACE(Client, Err, "other");
+  });
+  KTRACE(Client, Err, "parent");
+  for (int i = 0; i < 5; i++) {
+    pid_t child = fork();
+    if (child == 0) {
+      KTRACE(Client, Err, "child %ld", GetMyThreadId() - getpid());
+      GT.load()->Dump();
+      _exit(0);
+    }
+    int status;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    ASSERT_EQ(status, 0);
+  }
+  stop = true;
+  other.join();
+  GT.load()->Dump();
+  int parents = 0, children = 0;
+  for (const std::string& line : Printed()) {
+    parents += line.ends_with(" parent");
+    children += line.ends_with(" child 0");
+  }
+  EXPECT_EQ(parents, 1);
+  EXPECT_EQ(children, 5);
 }
 
 TEST_F(TraceTest, RotatingFileCountsItsFiles) {

@@ -59,13 +59,13 @@ bool RotatingFile::RotateIfFull() {
   struct stat status;
   if (fstat(fileno(file_.get()), &status) != 0) return false;
   if (status.st_size >> 20 < maxMiBPerFile_) return false;
-  // Another process may have renamed the file already: then only follow it.
+  // Somebody else may have renamed the file already, or removed it: then only begin the next one.
   struct stat current;
-  if (stat(path_.c_str(), &current) == 0 && current.st_ino != status.st_ino) {
-    OpenFile();
-    return false;
-  }
-  return Rotate();
+  bool moved =
+      stat(path_.c_str(), &current) == 0 ? current.st_ino != status.st_ino : errno == ENOENT;
+  if (!moved) return Rotate();
+  OpenFile();
+  return false;
 }
 
 bool RotatingFile::Rotate() {

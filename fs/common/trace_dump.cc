@@ -12,15 +12,9 @@
 namespace kivo::fs {
 namespace {
 
-// A format, and its address in the process that wrote the records.
-struct Format {
-  uintptr_t key = 0;
-  std::string val;
-};
-
 // A line "0x1000 text of the format".
-Format ParseFormatLine(const std::string& line) {
-  Format format;
+fmt_t ParseFormatLine(const std::string& line) {
+  fmt_t format;
   size_t blank = std::min(line.find(' '), line.size());
   const char* digits = line.data() + (line.starts_with("0x") ? 2 : 0);
   std::from_chars(digits, line.data() + blank, format.key, 16);
@@ -28,21 +22,19 @@ Format ParseFormatLine(const std::string& line) {
   return format;
 }
 
-std::string Address(const void* address) {
-  char text[32];
-  snprintf(text, sizeof text, "%p", address);
-  return text;
-}
-
-std::string FormatTable(const std::vector<Format>& formats) {
-  std::string text = "-------- Format String Dump --------\n";
-  for (const Format& format : formats) {
-    text += Address(reinterpret_cast<const void*>(format.key)) + " " + format.val + "\n";
-  }
-  return text;
-}
-
 }  // namespace
+
+const char* LookupFmtStr(std::span<const fmt_t> fmts, uintptr_t key) {
+  auto found = std::ranges::find(fmts, key, &fmt_t::key);
+  return key == 0 || found == fmts.end() ? nullptr : found->val.c_str();
+}
+
+void DumpFmts(std::span<const fmt_t> fmts) {
+  printf("-------- Format String Dump --------\n");
+  for (const fmt_t& fmt : fmts) {
+    printf("%p %s\n", reinterpret_cast<const void*>(fmt.key), fmt.val.c_str());
+  }
+}
 
 int GTraceSingleThread::SetBuffer(const char* file, uint32_t size, uint32_t current,
                                   uint32_t prev) {
@@ -52,11 +44,11 @@ int GTraceSingleThread::SetBuffer(const char* file, uint32_t size, uint32_t curr
     printf("ERROR in reading trace data. Invalid file : %s\n", file);
     return EINVAL;
   }
-  std::lock_guard lock(traceMtx_);
   mode_ = GTraceMode::DEFAULT;
-  size_t read = records_.Load(in.get(), size, current, prev);
+  std::lock_guard lock(outputMtx_);
+  size_t read = printing_.Load(in.get(), size, current, prev);
   if (read == size) return 0;
-  records_.Clear(traceBufSize_);
+  printing_.Clear(traceBufSize_);
   printf("ERROR in reading trace data. Failed to read %u bytes. instead read %zu bytes\n", size,
          read);
   return EINVAL;
@@ -69,7 +61,7 @@ int GTraceSingleThread::Dump(const char* file, uint32_t lines) {
     printf("ERROR in dumping trace data. Invalid format string file : %s\n", file);
     return EINVAL;
   }
-  std::vector<Format> formats;
+  std::vector<fmt_t> formats;
   for (std::string line; formats.size() < lines && std::getline(in, line);) {
     formats.push_back(ParseFormatLine(line));
   }
@@ -79,31 +71,31 @@ int GTraceSingleThread::Dump(const char* file, uint32_t lines) {
     return EINVAL;
   }
 
-  std::scoped_lock lock(traceMtx_, outputMtx_);
+  std::lock_guard lock(outputMtx_);
   int err = 0;
-  std::string text;
-  for (uint32_t offset = 0; offset < records_.used();) {
-    trace::Entry* entry = records_.At(offset);
+  for (uint32_t offset = 0; offset < printing_.used();) {
+    trace::Entry* entry = printing_.At(offset);
     if (!entry) {
-      text +=
-          "ERROR in dumping trace data. Broken record at offset " + std::to_string(offset) + "\n";
+      printf("ERROR in dumping trace data. Broken record at offset %u\n", offset);
       err = EINVAL;
       break;
     }
-    auto format = std::ranges::find(formats, reinterpret_cast<uintptr_t>(entry->fmt), &Format::key);
-    if (!entry->fmt || format == formats.end()) {
-      text += "No fmt string found for " + Address(entry->fmt) + "\n" + FormatTable(formats);
+    const char* format = LookupFmtStr(formats, reinterpret_cast<uintptr_t>(entry->fmt));
+    if (!format) {
+      printf("No fmt string found for %p\n", static_cast<const void*>(entry->fmt));
+      DumpFmts(formats);
       break;
     }
-    if (!trace::Adopt(entry, maxstrlen_bytes_, format->val.c_str())) {
+    if (!trace::Adopt(entry, maxstrlen_bytes_, format)) {
       entry->fmt = "(the format does not fit the record)";
     }
-    PrintEntry(*entry, GTraceMode::CONTINUOUS, &text);
+    std::string line;
+    PrintEntry(*entry, GTraceMode::DEFAULT, &line);
+    out_.Write(line);
     offset = entry->nextEntry;
   }
-  out_.Write(text);
   out_.Flush();
-  records_.Clear(traceBufSize_);  // they point at formats that go away
+  printing_.Clear(traceBufSize_);  // they point at formats that go away
   return err;
 }
 
