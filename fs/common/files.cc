@@ -30,8 +30,8 @@ int ReadFile(const std::string& path, std::string* content, struct stat* status)
 }
 
 int ReplaceFile(const std::string& path, std::string_view content, mode_t mode) {
-  std::string temporary = path + "." + std::to_string(getpid());
-  unlink(temporary.c_str());  // left by an earlier process of this number
+  std::string temporary = path + "." + std::to_string(gettid());
+  unlink(temporary.c_str());  // left by an earlier thread of this number
   UniqueFd fd(open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
   if (!fd) return errno;
   int err = fchmod(fd.get(), mode) == 0 ? 0 : errno;

@@ -5,6 +5,8 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <thread>
+#include <vector>
 
 namespace kivo::fs {
 
@@ -36,7 +38,7 @@ TEST_F(Files, ReplacedWholeForTheOwnerOnly) {
 
 TEST_F(Files, ReplacingNeverWritesThroughALink) {
   std::string victim = dir_ + "/victim";
-  std::string temporary = path_ + "." + std::to_string(getpid());
+  std::string temporary = path_ + "." + std::to_string(gettid());
   ASSERT_EQ(ReplaceFile(victim, "precious"), 0);
   std::filesystem::create_symlink(victim, temporary);
   std::filesystem::create_symlink(victim, path_);
@@ -44,6 +46,21 @@ TEST_F(Files, ReplacingNeverWritesThroughALink) {
   EXPECT_EQ(Read(victim), "precious");
   EXPECT_EQ(Read(path_), "new");
   EXPECT_FALSE(std::filesystem::is_symlink(path_));
+}
+
+TEST_F(Files, ThreadsReplaceOneAnothersFilesWhole) {
+  std::vector<std::jthread> threads;
+  for (char c : {'a', 'b', 'c', 'd'}) {
+    threads.emplace_back([this, c] {
+      for (int i = 0; i < 30; i++) EXPECT_EQ(ReplaceFile(path_, std::string(50000, c)), 0);
+    });
+  }
+  std::string content;
+  for (int i = 0; i < 100; i++) {
+    if (ReadFile(path_, &content) != 0) continue;
+    ASSERT_EQ(content.size(), 50000u);
+    ASSERT_EQ(content.find_first_not_of(content[0]), std::string::npos);
+  }
 }
 
 TEST_F(Files, FailuresKeepTheOldFile) {
