@@ -9,9 +9,11 @@
 namespace kivo::fs {
 
 int StartThread(const char* name, std::function<void()> body, std::thread* thread) {
-  sigset_t all, before;
-  sigfillset(&all);
-  pthread_sigmask(SIG_SETMASK, &all, &before);
+  sigset_t blocked, before;
+  sigfillset(&blocked);
+  // These tell of a fault of the thread itself, which the host's handler is to hear of.
+  for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT}) sigdelset(&blocked, fault);
+  pthread_sigmask(SIG_SETMASK, &blocked, &before);
   int err = 0;
   try {
     std::thread started([name = std::string(name).substr(0, 15), body = std::move(body)] {
