@@ -30,8 +30,12 @@ bool ParseEndpoint(std::string_view text, size_t maxAddress, IpAddr* ipaddr, uin
   if (colon == std::string_view::npos) return false;
 
   std::string_view address = text.substr(0, colon);
+  if (address.ends_with(']')) {
+    address.remove_suffix(1);
+  } else if (address.starts_with('[')) {
+    address = "";  // "[2001:db8::1:15]": the last colon is the address's own, and there is no port
+  }
   if (address.starts_with('[')) address.remove_prefix(1);
-  if (address.ends_with(']')) address.remove_suffix(1);
   if (address.size() <= maxAddress) ipaddr->parseString(std::string(address), false);
 
   *port = static_cast<uint16_t>(ParseNumber(std::string(text.substr(colon + 1, 5))));

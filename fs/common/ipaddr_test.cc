@@ -130,6 +130,7 @@ TEST(SocketAddr, ParsesAndPrints) {
       {"10.0.0.1:0", false, "10.0.0.1:0"},
       {"10.0.0.1", false, "[null]:0"},
       {"[::1]", false, "[null]:1"},
+      {"[2001:db8::1:15]", false, "[null]:15"},
       {":80", false, "[null]:80"},
       {"[:80", false, "[null]:80"},
       {"12345:80", false, "[null]:80"},
