@@ -31,7 +31,7 @@ class Arena {
   byte_t* AllocateAligned(size_t size) {
     if (size == 0) return nullptr;
     size_t slop = -reinterpret_cast<uintptr_t>(allocPtr_) % kAlign;
-    if (size + slop > allocBytesLeft_) return AllocateFallback(size);
+    if (size > allocBytesLeft_ || size + slop > allocBytesLeft_) return AllocateFallback(size);
     return Take(size + slop) + slop;
   }
 

@@ -7,31 +7,24 @@
 #include <cstddef>
 #include <cstdint>
 
+// clang-format off
 #define KIVO_ARENA_TAGS(X)                                                                         \
-  X(TagMisc)                                                                                       \
-  X(TagPut)                                                                                        \
-  X(TagLogWriter)                                                                                  \
-  X(TagMemIndex) X(TagBucketRec) X(TagSpill) X(TagPrefetchScanner) X(TagColSet) X(TagValueCache)   \
-      X(TagSpillGet) X(TagSpillScan) X(TagSkarel) X(TagBucketRowFetcher) X(TagJsonComparator)      \
-          X(TagArAggregator) X(TagArSender) X(TagInitPid1) X(TagInitPid2) X(TagTopicPurge)         \
-              X(TagRowIndexInfo) X(TagFPTree) X(TagArrayElementFilter) X(TagLcUserTopic)           \
-                  X(TagPartition) X(TagRowBuilder) X(TagInitPidTGWA) X(TagSkarelRecoveryTGWA) X(   \
-                      TagTopicAsyncTGWA) X(TagMTGGetOneTGWA) X(TagUpdateAndGetOneRowTGWA)          \
-                      X(TagGetOneTGWA) X(TagApplyFilterTGWA) X(TagAtomicUpdateTGWA) X(             \
-                          TagTransformDeleteTopTGWA) X(TagStack) X(TagValueCache2) X(TagSiDecoder) \
-                          X(TagTopicMetaFetchTGWA) X(TagBucketRowFetcher2) X(TagMergeScanner)      \
-                              X(TagPartitionGetWA) X(TagGetContext) X(TagSpillScanner)             \
-                                  X(TagMergeRowDesc) X(TagIpStateCleanup) X(TagUpdateAndGet) X(    \
-                                      TagJsonUpdateAndGet) X(TagKMetadata) X(TagKFindCoordinator)  \
-                                      X(TagKJoinGroup) X(TagKSyncGroup) X(TagKHeartbeat)           \
-                                          X(TagKLeaveGroup) X(TagKOffsetCommit) X(TagKOffsetFetch) \
-                                              X(TagKListGroups) X(TagKDescribeGroups)              \
-                                                  X(TagKDeleteGroups) X(TagKApiVersions)           \
-                                                      X(TagKFetch) X(TagKFallback)                 \
-                                                          X(TagSkarelGroup) X(TagKListOffsets)     \
-                                                              X(TagKWLPAdminAPIs) X(TagKProduce)   \
-                                                                  X(TagDDMFilter) X(TagBrask)      \
-                                                                      X(TagOLTStats) X(TagMax)
+  X(TagMisc) X(TagPut) X(TagLogWriter) X(TagMemIndex) X(TagBucketRec) X(TagSpill)                  \
+  X(TagPrefetchScanner) X(TagColSet) X(TagValueCache) X(TagSpillGet) X(TagSpillScan)               \
+  X(TagSkarel) X(TagBucketRowFetcher) X(TagJsonComparator) X(TagArAggregator) X(TagArSender)       \
+  X(TagInitPid1) X(TagInitPid2) X(TagTopicPurge) X(TagRowIndexInfo) X(TagFPTree)                   \
+  X(TagArrayElementFilter) X(TagLcUserTopic) X(TagPartition) X(TagRowBuilder) X(TagInitPidTGWA)    \
+  X(TagSkarelRecoveryTGWA) X(TagTopicAsyncTGWA) X(TagMTGGetOneTGWA) X(TagUpdateAndGetOneRowTGWA)   \
+  X(TagGetOneTGWA) X(TagApplyFilterTGWA) X(TagAtomicUpdateTGWA) X(TagTransformDeleteTopTGWA)       \
+  X(TagStack) X(TagValueCache2) X(TagSiDecoder) X(TagTopicMetaFetchTGWA) X(TagBucketRowFetcher2)   \
+  X(TagMergeScanner) X(TagPartitionGetWA) X(TagGetContext) X(TagSpillScanner) X(TagMergeRowDesc)   \
+  X(TagIpStateCleanup) X(TagUpdateAndGet) X(TagJsonUpdateAndGet) X(TagKMetadata)                   \
+  X(TagKFindCoordinator) X(TagKJoinGroup) X(TagKSyncGroup) X(TagKHeartbeat) X(TagKLeaveGroup)      \
+  X(TagKOffsetCommit) X(TagKOffsetFetch) X(TagKListGroups) X(TagKDescribeGroups)                   \
+  X(TagKDeleteGroups) X(TagKApiVersions) X(TagKFetch) X(TagKFallback) X(TagSkarelGroup)            \
+  X(TagKListOffsets) X(TagKWLPAdminAPIs) X(TagKProduce) X(TagDDMFilter) X(TagBrask)                \
+  X(TagOLTStats) X(TagMax)
+// clang-format on
 
 namespace kivo::fs::ArenaDbg {
 

@@ -40,13 +40,13 @@ int RoleResolver::LoadRolesParser(const std::string& libPath) {
             plugin.library.error().c_str(), libPath.c_str());
     return EINVAL;
   }
-  auto find = [&]<class Function>(const char* name, Function*& function) {
+  auto find = [&]<class Function>(const char* name, Function*& function, const char* end = ".") {
     function = plugin.library.Find<Function>(name);
     if (function) return true;
     fprintf(stderr,
             "Cannot resolve function '%s()': %s, ignoring.\n"
-            "Library '%s' does not export '%s' function.\n",
-            name, plugin.library.error().c_str(), libPath.c_str(), name);
+            "Library '%s' does not export '%s' function%s\n",
+            name, plugin.library.error().c_str(), libPath.c_str(), name, end);
     return false;
   };
   void* (*getRoleMapInstance)();
@@ -55,7 +55,7 @@ int RoleResolver::LoadRolesParser(const std::string& libPath) {
     return EINVAL;
   }
   find("validateRolePresence", plugin.validateRolePresence);
-  find("cleanup", plugin.cleanup);
+  find("cleanup", plugin.cleanup, ", Variables will not be cleaned.");
 
   plugin.roleMap = getRoleMapInstance();
   // A first question, so that the plug-in reads its roles now.

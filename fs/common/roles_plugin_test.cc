@@ -20,7 +20,7 @@ TEST(RoleResolver, AsksThePlugin) {
     const char* complaint;
   } cases[] = {
       {"whole", true, true, true, ""},
-      {"bare", false, true, false, "does not export 'cleanup' function"},
+      {"bare", false, true, false, "does not export 'cleanup' function, Variables"},
       {"broken", false, false, false, "does not export 'getSecurityMembership' function"},
       {"missing", false, false, false, "Cannot open library"},
   };

@@ -69,8 +69,9 @@ bool IsLastChunk(const Node& file, int64_t chunk) {
 }
 
 int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& reply, Call& call) {
-  static const std::shared_ptr<const char> zeros(new char[kPageSize](),
-                                                 std::default_delete<const char[]>());
+  // Never destroyed: the servers' threads run until the process has ended.
+  static const auto& zeros =
+      *new std::shared_ptr<const char>(new char[kPageSize](), std::default_delete<const char[]>());
   struct Block {
     Page page;
     uint32_t from;
