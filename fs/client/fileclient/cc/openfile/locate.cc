@@ -47,7 +47,8 @@ int Locate(const ClientLease& client, std::string_view path, Located* found,
   const auto lookUp = [&](KivClient& there, const std::string& name, std::string* trail) {
     found->attr = {};
     const int err =
-        there.LookupFid(name, &found->fid, attr, trail, {.resolveLast = options.resolveLast});
+        there.LookupFid(name, &found->fid, attr, trail,
+                        {.resolveLast = options.resolveLast, .skipCache = options.skipCache});
     return err != 0 || !attr || attr->valid ? err : there.GetAttr(found->fid, attr);
   };
   const int err = FollowClusters(client, path, found, lookUp);
@@ -59,7 +60,7 @@ int LocateParent(const ClientLease& client, std::string_view path, Located* pare
                  std::string* leaf) {
   std::string directory;
   if (int err = SplitPath(path, &directory, leaf)) return err;
-  return Locate(client, directory, parent);
+  return Locate(client, directory, parent, {.skipCache = true});
 }
 
 }  // namespace kivo::fs

@@ -30,6 +30,9 @@ inline bool InSameCluster(const Located& a, const Located& b) {
 struct LocateOptions {
   bool resolveLast = true;  // false: a symbolic link at the end is the answer itself
   bool needsAttr = true;    // false: `attr` may stay empty, which can save a request
+  // Asks the servers for every name. For changes that can't be undone: others may have put
+  // something else in the place of what is remembered.
+  bool skipCache = false;
 };
 
 // Does something with a path in the cluster to which it leads: `operation` tells by *trail and
@@ -63,7 +66,7 @@ template <class Operation>
   });
 }
 
-// Where a new name would go: the directory, looked up, and the last name of the path.
+// Where a name is to be changed: the directory, as the servers know it, and the path's last name.
 [[nodiscard]] int LocateParent(const ClientLease& client, std::string_view path, Located* parent,
                                std::string* leaf);
 

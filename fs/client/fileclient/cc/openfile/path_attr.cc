@@ -38,7 +38,7 @@ int setattr(const ClientLease& client, const std::string& path, const KivClntFil
 
 int truncate(const ClientLease& client, const std::string& path, uint64_t newsize) {
   Located file;
-  if (int err = Locate(client, path, &file)) return err;
+  if (int err = Locate(client, path, &file, {.skipCache = true})) return err;
   if (file.attr.fileType != FTRegular) return file.attr.fileType == FTDirectory ? EISDIR : ENXIO;
   if (file.attr.fileSize < newsize) {
     KTRACE(LibHdfsApiSupport, Err,

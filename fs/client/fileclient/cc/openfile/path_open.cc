@@ -74,7 +74,7 @@ int create(const ClientLease& client, const std::string& path, hdfsStreamType ty
 
   inode.Reset();
   Located found;
-  return WithStaleRetry(client, path, &found, {}, [&](const Located& located) {
+  return WithStaleRetry(client, path, &found, {.skipCache = true}, [&](const Located& located) {
     if (int err = OpenLocated(located, type, file)) return err;
     if (options.keepContents || (*file)->inode().fileSize() == 0) return 0;
     KivClntFileAttr empty;

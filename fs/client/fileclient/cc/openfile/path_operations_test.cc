@@ -85,6 +85,43 @@ TEST_F(PathOperations, ANewFileGetsTheDirectoriesItNeeds) {
   EXPECT_EQ(near.Contents("/a/b/file"), "new");
 }
 
+// Another client puts something else in the place of what this one remembers.
+TEST_F(PathOperations, NoFileIsHarmedInPlaceOfAnother) {
+  ClientLease other;
+  ASSERT_EQ(connectCluster("near", 0, &other, {.newInstance = true}), 0);
+  const auto replace = [&](const std::string& path, const std::string& moved) {
+    Write(path, "old");
+    Located found;
+    ASSERT_EQ(Locate(client, path, &found), 0);
+    ASSERT_EQ(rename(other, moved, moved + ".1"), 0);
+    std::unique_ptr<InodePlus> file;
+    ASSERT_EQ(create(other, path, OUTPUT_STREAM, {}, &file), 0);
+    EXPECT_EQ(file->write("new", 3), 3);
+    EXPECT_EQ(file->closeFile(), 0);
+  };
+  replace("/log", "/log");
+  Write("/log", "newer");
+  EXPECT_EQ(near.Contents("/log"), "newer");
+  EXPECT_EQ(near.Contents("/log.1"), "old");
+
+  replace("/cut", "/cut");
+  EXPECT_EQ(truncate(client, "/cut", 1), 0);
+  EXPECT_EQ(near.Contents("/cut"), "n");
+
+  replace("/a/file", "/a");
+  EXPECT_EQ(remove(client, "/a/file", false), 0);
+  EXPECT_EQ(near.Contents("/a/file"), std::nullopt);
+  EXPECT_EQ(near.Contents("/a.1/file"), "old");
+
+  replace("/b/file", "/b");
+  EXPECT_EQ(rename(client, "/b/file", "/moved"), 0);
+  EXPECT_EQ(near.Contents("/moved"), "new");
+
+  replace("/c/d/file", "/c");
+  EXPECT_EQ(removeRecursive(client, "/c/d"), 0);
+  EXPECT_EQ(near.Contents("/c.1/d/file"), "old");
+}
+
 TEST_F(PathOperations, WhatCannotBeMovedReplacesNothing) {
   near.AddVolume("other", "/volume");
   Write("/volume/file", "there");

@@ -42,7 +42,8 @@ int rename(const ClientLease& client, const std::string& source, const std::stri
     Located to;
     std::string name = leaf;
     bool replaces = false;
-    if (Locate(client, destination, &to) != 0 || to.attr.fileType != FTDirectory) {
+    if (Locate(client, destination, &to, {.skipCache = true}) != 0 ||
+        to.attr.fileType != FTDirectory) {
       replaces = to.attr.fileType == FTRegular;
       if (int err = LocateParent(client, destination, &to, &name)) return err;
     }
@@ -77,7 +78,8 @@ int remove(const ClientLease& client, const std::string& path, bool recursive) {
 
 int removeRecursive(const ClientLease& client, const std::string& path) {
   Located directory;
-  if (int err = Locate(client, path, &directory, {.resolveLast = false})) return err;
+  const LocateOptions options{.resolveLast = false, .skipCache = true};
+  if (int err = Locate(client, path, &directory, options)) return err;
   if (directory.attr.fileType != FTDirectory) return EINVAL;
   return directory.client->RmdirsBatched(directory.fid, "");
 }
