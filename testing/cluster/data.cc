@@ -49,6 +49,7 @@ class Segments {
 Segments segments;
 
 constexpr int kBadChecksum = 119;
+constexpr uint64_t kInFile = 64 << 10;  // what the fid of a file holds beside its chunks'
 constexpr uint64_t kMaxWrite = 16 << 20;
 constexpr uint64_t kMaxChunks = 1 << 20;  // of one file
 constexpr uint32_t kMaxStripelets = 1 << 10;
@@ -95,7 +96,11 @@ int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& re
       file->fid.Put(reply.mutable_child());
     }
     uint64_t at = ChunkStart(*file, chunk) + request.offset();
-    const uint64_t end = std::min(at + request.count(), std::max(at, file->attr->size()));
+    uint64_t size = file->attr->size();
+    if (chunk < 0 && file->attr->chunksize() != 0 && file->attr->datainprimaryfid()) {
+      size = std::min(size, kInFile);
+    }
+    const uint64_t end = std::min(at + request.count(), std::max(at, size));
     reply.set_count(end - at);
     reply.set_eof(end == file->attr->size());
     reply.set_islastfilelet(IsLastChunk(*file, chunk));

@@ -424,6 +424,11 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   // bytes there were, or a negative error; `eof` tells that the file ended before the buffers did.
   [[nodiscard]] int ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
                             bool* eof, const ReadOptions& options = {});
+  // The same for a file that is not open: that of a fid, or with a name the one in the directory
+  // `fid`. The first answer tells what it is, so that `file` comes with the bytes.
+  [[nodiscard]] int ReadRPC(const Fid& fid, const std::string& name, uint64_t startOff,
+                            std::span<const iovec> buffers, bool* eof, InodeRef* file,
+                            const ReadOptions& options = {});
   // Takes bytes for a place in the file; they reach the servers in the background. Returns how many
   // there were, or a negative error, also that of earlier bytes.
   [[nodiscard]] int WriteBuffered(Inode& inode, uint64_t startOff, std::span<const iovec> data,

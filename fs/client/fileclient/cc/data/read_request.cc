@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/core/process_init.h"
 #include "fs/client/fileclient/cc/data/chunk_range.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/inode/page_set.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/checksum.h"
@@ -26,9 +27,11 @@ constexpr int kMaxDecryptRetries = 3;
 // far as it fits the piece and its checksums.
 class PieceReader {
  public:
-  // The vectors are as long as the piece.
-  PieceReader(KivClient& client, Inode& inode, const Fid& fid, uint64_t offset,
-              std::span<const iovec> buffers, const ReadOptions& options)
+  // The vectors are as long as the piece. Null: the file is not open; then the reply tells what it
+  // is, and a name may say which file of the directory `fid`.
+  PieceReader(KivClient& client, const Inode* inode, const Fid& fid, uint64_t offset,
+              std::span<const iovec> buffers, const ReadOptions& options,
+              const std::string& name = {})
       : client_(client),
         inode_(inode),
         fid_(fid),
@@ -36,8 +39,14 @@ class PieceReader {
         buffers_(buffers),
         length_(SizeOf(buffers)),
         inPage_(offset % BlockSize),
-        encrypt_(client.securityEnabled_ && inode.IsWireSecurityEnabled()) {
-    fid.Put(request_.mutable_fid());
+        encrypt_(client.securityEnabled_ && (!inode || inode->IsWireSecurityEnabled())) {
+    if (name.empty()) {
+      fid.Put(request_.mutable_fid());
+    } else {
+      fid.Put(request_.mutable_dirfid());
+      request_.set_filepath(name);
+    }
+    if (!inode) request_.set_needrespattrs(true);
     request_.set_offset(offset);
     request_.set_count(length_);
     request_.set_clientid(ReadaheadClientId);
@@ -60,7 +69,8 @@ class PieceReader {
       const bool again =
           outcome == Outcome::kDamaged ? ++damaged < 2 : ++undecrypted <= kMaxDecryptRetries;
       KTRACE(Client, Err, "***Read: File %s, CRC FAILURE pfid %s, %s off %lu len %zu",
-             inode_.name().c_str(), inode_.primaryFid_.Text().c_str(), fid_.Text().c_str(),
+             inode_ ? inode_->name().c_str() : request_.filepath().c_str(),
+             (inode_ ? inode_->primaryFid_ : fid_).Text().c_str(), fid_.Text().c_str(),
              request_.offset(), length_);
       if (!again) return EIO;
       request_.set_retryingoncrcfailure(true);
@@ -69,7 +79,7 @@ class PieceReader {
 
   size_t count() const { return count_; }
   bool isLocal() const { return isLocal_; }
-  uint64_t volid() const { return response_.volid(); }
+  const ReadFileResponse& response() const { return response_; }
 
  private:
   enum class Outcome { kGood, kDamaged, kUndecrypted };
@@ -100,7 +110,7 @@ class PieceReader {
                                 {.encryptProtobuf = false});
       if (err != 0) pages_.Abandon();  // the server may write into them still
     } else {
-      if (encrypt_ && inode_.encryptOnWire_) request_.set_wiresecurityenabled(true);
+      if (encrypt_ && inode_ && inode_->encryptOnWire_) request_.set_wiresecurityenabled(true);
       const auto setUp = [](void* self, uint32_t length, bool) {
         return static_cast<PieceReader*>(self)->BuffersFor(length);
       };
@@ -109,7 +119,7 @@ class PieceReader {
           {.iovSetup = setUp, .iovSetupArg = this, .encryptProtobuf = encrypt_});
     }
     const int status = err == 0 ? response_.status() : 0;
-    return {err, status, /*last=*/status == ESTALE || status == kErrTieredVolume};
+    return {err, status, /*last=*/(status == ESTALE && inode_) || status == kErrTieredVolume};
   }
 
   // For the server to write into: a page for each that the piece touches.
@@ -229,7 +239,7 @@ class PieceReader {
   }
 
   KivClient& client_;
-  Inode& inode_;
+  const Inode* const inode_;
   const Fid fid_;
   const ReadOptions& options_;
   const std::span<const iovec> buffers_;
@@ -295,15 +305,15 @@ int KivClient::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> b
       done += piece.length;
       continue;
     }
-    PieceReader reader(*this, inode, fid, piece.offset, part, options);
+    PieceReader reader(*this, &inode, fid, piece.offset, part, options);
     const int err = reader.Read();
     if (err == ESTALE && !wasStale) {  // the chunk may have moved to another fid
       fidmap_->ClearEntryForOffset(inode, at);
       wasStale = true;
       continue;
     }
-    if (err == kErrTieredVolume && reader.volid() != 0) {
-      cidCache_->SetVolIdForCid(fid.cid, reader.volid());
+    if (err == kErrTieredVolume && reader.response().volid() != 0) {
+      cidCache_->SetVolIdForCid(fid.cid, reader.response().volid());
     }
     if (err != 0) {
       KTRACE(Client, Err, "Read failed for file %s, error %s(%d), off %lu len %lu for fid %s",
@@ -318,6 +328,41 @@ int KivClient::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> b
   }
   *eof = done < wanted;
   return static_cast<int>(done);
+}
+
+int KivClient::ReadRPC(const Fid& fid, const std::string& name, uint64_t startOff,
+                       std::span<const iovec> buffers, bool* eof, InodeRef* file,
+                       const ReadOptions& options) {
+  *eof = false;
+  if (options.localBytes) *options.localBytes = 0;
+  const uint64_t wanted = SizeOf(buffers);
+  if (wanted == 0) return 0;
+  CheckIfNewRpcsEnabled();
+  PieceReader reader(*this, nullptr, fid, startOff, buffers, options, name);
+  if (int err = reader.Read()) {
+    KTRACE(Client, Err, "Read failed for file %s, error %s(%d), off %lu len %lu for fid %s",
+           name.c_str(), STRERROR(err), err, startOff, wanted, fid.Text().c_str());
+    return -err;
+  }
+  const uint64_t done = reader.count();
+  const uint64_t localBytes = reader.isLocal() ? done : 0;
+  const ReadFileResponse& found = reader.response();
+  int more = 0;
+  *eof = done < wanted;
+  if (found.has_attr() && found.has_child()) {
+    *file = itab_->CreateOrUpdate(name.empty() ? fid : Fid(found.child()), found.attr());
+    // The fid of a file holds no more than its beginning, as a rule.
+    if (done < wanted && startOff + done < (*file)->fileSize()) {
+      IOVHandler whole;
+      whole.Init(buffers, wanted);
+      std::vector<iovec> rest(buffers.size());
+      int used = 0;
+      if (int err = whole.Map(done, wanted - done, rest, &used)) return -err;
+      more = ReadRPC(**file, startOff + done, std::span(rest).first(used), eof, options);
+    }
+  }
+  if (options.localBytes) *options.localBytes += localBytes;
+  return more < 0 ? more : static_cast<int>(done) + more;
 }
 
 }  // namespace kivo::fs

@@ -111,6 +111,28 @@ TEST_F(ReadTest, GivesTheBytesOfAnyRangeByBothWays) {
   EXPECT_FALSE(eof);
 }
 
+TEST_F(ReadTest, OpensAFileWithItsFirstBytes) {
+  const Fid fid = file->primaryFid_;
+  const Fid root = client->GetRootFid();
+  for (const auto& [where, name] : {std::pair(fid, ""), {root, "file"}}) {
+    for (const uint64_t offset : {0, 60000, 70000}) {
+      std::string got(3 * kChunk, 'x');
+      const iovec buffer{got.data(), got.size()};
+      InodeRef opened;
+      EXPECT_EQ(client->ReadRPC(where, name, offset, {&buffer, 1}, &eof, &opened), got.size());
+      EXPECT_TRUE(got == bytes.substr(offset, got.size())) << offset;
+      EXPECT_FALSE(eof);
+      EXPECT_EQ(opened->primaryFid_, fid);
+    }
+  }
+  char byte;
+  const iovec buffer{&byte, 1};
+  InodeRef opened;
+  EXPECT_EQ(client->ReadRPC(fid, "", bytes.size(), {&buffer, 1}, &eof, &opened), 0);
+  EXPECT_TRUE(eof);
+  EXPECT_EQ(client->ReadRPC(root, "missing", 0, {&buffer, 1}, &eof, &opened), -ENOENT);
+}
+
 TEST_F(ReadTest, MendsWhatCanBeMended) {
   configuredLocalIO = false;
   const std::string there = bytes.substr(70000, 20000);
