@@ -119,8 +119,9 @@ void TicketFile::Refresh(TicketAndKeyStore* store) {
 }
 
 time_t TicketFile::ModifiedTime() const {
+  const std::string path = Path();
   struct stat status;
-  return Examine(Path(), &status) ? status.st_mtim.tv_sec : -1;
+  return Examine(path.empty() ? UserPath() : path, &status) ? status.st_mtim.tv_sec : -1;
 }
 
 }  // namespace kivo::fs

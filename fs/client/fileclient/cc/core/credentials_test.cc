@@ -120,6 +120,7 @@ TEST_F(SecureCluster, TheTicketSaysWhoTheUserIs) {
   ticket = Ticket(kUser + 1);
   ticket.set_canuserimpersonate(true);
   sleep(1);  // the time of a file counts in seconds
+  EXPECT_EQ(cluster.diva(0).calls(SecureServerProgramId, RefreshTicketProc), 0u) << "nothing new";
   GiveTicket(ticket);
   while (client->clientUid() == kUser || !client->ImpersonationEnabled_) usleep(10'000);
   EXPECT_EQ(Sender(*client).creds.uid(), 5u);
