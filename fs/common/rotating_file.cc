@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 
 #include "fs/common/unique_fd.h"
 
@@ -24,7 +25,8 @@ int ShiftLogFiles(const std::string& path, int files) {
 }
 
 int RotatingFile::Open(const std::string& path, uint32_t totalMiB) {
-  path_ = path;
+  std::error_code err;
+  path_ = std::filesystem::absolute(path, err);  // the host may change its directory
   maxFiles_ = totalMiB <= 10240 ? 5 : totalMiB / 2048;
   maxMiBPerFile_ = std::max(totalMiB / maxFiles_, 1U);
   unchecked_ = kCheckEvery;

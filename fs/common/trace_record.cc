@@ -213,7 +213,11 @@ void RecordBuffer::Clear(uint32_t size) {
 }
 
 bool RecordBuffer::Add(Record* record) {
-  if (!bytes_) bytes_ = std::make_unique_for_overwrite<std::byte[]>(size_);
+  if (!bytes_) bytes_.reset(new (std::nothrow) std::byte[size_]);
+  if (!bytes_) {  // a small buffer has to do
+    Clear(0);
+    bytes_ = std::make_unique_for_overwrite<std::byte[]>(size_);
+  }
   Entry& head = record->head;
   uint32_t size = head.size();
   if (current_ + size >= size_) return false;
