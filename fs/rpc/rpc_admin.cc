@@ -109,8 +109,9 @@ int RpcAdminServer::Shutdown(const RpcShutdownRequest& request, RpcShutdownRespo
   if (creds->uid() != 0 && creds->uid() != geteuid()) {
     return refuse(EPERM, "uid " + std::to_string(creds->uid()) + " is not allowed");
   }
-  if (!r->IsPeerOnSameHost()) {
-    return refuse(EINVAL, "non local request " + r->GetPeerSockAddr());
+  // Where the peer says it is found proves nothing.
+  if (!r->IsPeerOnSameHost() || !module_.server().addresses_.IsLocalIP(ctx->ClientIp())) {
+    return refuse(EINVAL, "non local request " + ctx->ClientIp().toString());
   }
   return 0;
 }

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "fs/common/errors.h"
+#include "fs/rpc/rpc_peer.h"
 #include "fs/rpc/test_module.h"
 
 namespace kivo::fs {
@@ -129,6 +130,26 @@ TEST_F(RpcCall, CallsToItself) {
   EXPECT_EQ(RpcThr::RunOnModule(
                 0, [&] { return RpcThr::SendRequest(self, kId, kEcho, &request_, &reply_); }),
             EDEADLK);
+}
+
+// A server that calls in its turn is known already.
+TEST_F(RpcCall, BothWays) {
+  const uint16_t ports[] = {g_Server[0][0].load()->listenPort(), StartModule(1)};
+  RpcPeer* peers[2];
+  for (int module : {0, 1}) {
+    RpcBindingRequest request;
+    for (const IpAddr& ip : RpcThr::GetLocalIpAddresses()) ip.toIPAddress(request.add_ip());
+    if (request.ip_size() == 0) GTEST_SKIP() << "this host has no address but loopback ones";
+    request.set_port(ports[1 - module]);
+    request.set_serverid(module);
+    peers[module] = static_cast<RpcPeer*>(RpcBinding::GetBindingTo(request));
+  }
+  const size_t addresses = peers[0]->addresses_.size();
+  for (RpcPeer* peer : peers) {
+    EXPECT_EQ(RpcThr::SendRequest(peer, kId, kEcho, &request_, &reply_), 0);
+  }
+  EXPECT_EQ(peers[0]->addresses_.size(), addresses);
+  EXPECT_EQ(peers[1]->addresses_.size(), addresses);
 }
 
 TEST_F(RpcCall, TenThousandInFlight) {

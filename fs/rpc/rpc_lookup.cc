@@ -29,10 +29,11 @@ bool Contains(std::span<const IpAddr> ips, const IpAddr& ip) {
   return std::any_of(ips.begin(), ips.end(), [&](const IpAddr& other) { return other.Equals(ip); });
 }
 
-void AddTo(std::vector<IpAddr>* ips, const IpAddr& ip) {
-  if (ip.has_address() && ips->size() < RpcBinding::MaxIps && !Contains(*ips, ip)) {
-    ips->push_back(ip);
-  }
+// False when there is no room, or the address is there.
+bool AddTo(std::vector<IpAddr>* ips, const IpAddr& ip) {
+  if (!ip.has_address() || ips->size() >= RpcBinding::MaxIps || Contains(*ips, ip)) return false;
+  ips->push_back(ip);
+  return true;
 }
 
 std::string TextOf(std::span<const IpAddr> ips) {
@@ -154,8 +155,7 @@ RpcPeer* RpcBindingInstance::FindOrCreate(const Wanted& wanted) {
   if (!wanted.isAnon) peer->anon_ = false;
   if (!wanted.isAnon || !(wanted.flags & kKeepAddresses)) {
     for (const IpAddr& ip : wanted.ips) {
-      if (peer->addresses_.size() == RpcBinding::MaxIps || Lookup(ip, wanted, false)) continue;
-      peer->addresses_.push_back(ip);
+      if (Lookup(ip, wanted, false) || !AddTo(&peer->addresses_, ip)) continue;
       wellKnown_[PlaceOf(ip, peer->port())].push_back(peer);
     }
   }

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <thread>
 
 #include "fs/common/errors.h"
@@ -137,6 +138,54 @@ TEST_F(RpcToPeer, SeveralAddresses) {
   int failed = 0;
   for (int i = 0; i < 10; i++) failed += Ask() != 0;
   EXPECT_LE(failed, 1);
+}
+
+// Servers that do anything but answer wrongly, and come and go. Each call ends, and what it was
+// lent is its caller's again; the sanitizers see to that.
+TEST_F(RpcToPeer, CallsEndWhateverHappens) {
+  constexpr int kThreads = 8;
+  standin::ScriptedPeer second({.ip = "127.0.0.2", .port = peer_.port(), .others = &peer_});
+  binding_ = BindingTo(peer_.port(), {0x7f000001, 0x7f000002});
+  peer_.Serve(kProgram, kEcho, [](Call& call) {
+    static std::atomic<unsigned> calls;
+    const unsigned n = calls++;
+    call.reply.message = call.request.message;
+    call.reply.data = call.request.data;
+    if (n % 11 == 0) call.delivery.silent = true;
+    if (n % 12 == 0) call.delivery.delay = milliseconds(n % 1500);
+    if (n % 13 == 0) call.delivery.pieceSize = 1 + n * 7 % 5000;
+    if (n % 14 == 0) call.delivery.cut = n * 997 % 100000;
+    if (n % 15 == 0) std::this_thread::sleep_for(milliseconds(n % 1200));  // his socket fills up
+  });
+  std::atomic<int> good = 0, callers = kThreads;
+  std::vector<std::jthread> threads;
+  for (int t = 0; t < kThreads; t++) {
+    threads.emplace_back([&, t] {
+      std::mt19937 random(t);
+      for (int i = 0; i < 30; i++) {
+        std::string data(random() % 3 ? random() % 2000 : random() % 400000, 'a' + i % 26);
+        std::string back(data.size(), 0);
+        const iovec from{data.data(), data.size()}, to{back.data(), back.size()};
+        AuthenticationReq request, reply;
+        request.set_challenge(random());
+        if (RpcThr::SendRequest(
+                binding_, kProgram, kEcho, &request, &reply,
+                {.requestData = {&from, 1}, .replyData = {&to, 1}, .timeoutSeconds = 1})) {
+          continue;
+        }
+        good++;
+        EXPECT_EQ(reply.challenge(), request.challenge());
+        EXPECT_TRUE(back == data);
+      }
+      callers--;
+    });
+  }
+  for (int i = 0; callers > 0; i++) {
+    std::this_thread::sleep_for(milliseconds(i * 37 % 200));
+    (i % 2 ? second : peer_).CloseConnections();
+    if (i % 5 == 0) RpcThr::CloseBinding(binding_);
+  }
+  EXPECT_GT(good, 0);
 }
 
 TEST_F(RpcToPeer, ConnectsAnewAfterALongRest) {

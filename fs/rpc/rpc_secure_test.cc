@@ -9,6 +9,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
 #include "fs/rpc/rpc_peer.h"
+#include "fs/rpc/rpcadminserver.pb.h"
 #include "fs/rpc/test_module.h"
 #include "testing/frame_client.h"
 #include "testing/scripted_peer.h"
@@ -138,49 +139,80 @@ TEST_F(SecureRpc, ServesClients) {
   EXPECT_EQ(standin::FrameClient(port_).Call(kId, kEcho, request_, &reply_), ECONNRESET);
 }
 
-// Who claims to be another client, by address, port and id, does him no harm.
-TEST_F(SecureRpc, ClientsOfOtherUsersAreLeftAlone) {
-  uint32_t connId = 0;
-  auto connect = [&](uint32_t uid) {
-    // From an address that does not count as the host itself: the module knows its clients by them.
+// A client that says itself where it is found. It comes from an address that does not count as the
+// host itself: the module knows such clients by what they say.
+class Claimant {
+ public:
+  Claimant(uint16_t port, const TicketAndKey& ticket, uint32_t address, uint32_t connId)
+      : key_(ticket.userkey().key()) {
     sockaddr_storage from, to;
     const socklen_t size = standin::SocketAddress("127.1.0.1", 0, &from);
-    standin::SocketAddress("127.0.0.1", port_, &to);
+    standin::SocketAddress("127.0.0.1", port, &to);
     const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     EXPECT_EQ(bind(fd, reinterpret_cast<sockaddr*>(&from), size), 0);
     EXPECT_EQ(::connect(fd, reinterpret_cast<sockaddr*>(&to), size), 0);
+    socket_.emplace(fd, standin::Layout::kSecure, [this](auto) { return key_; });
 
-    const TicketAndKey ticket = standin::MakeTicket(serverKey_, uid);
-    standin::Frame frame, reply;
-    frame.key = ticket.userkey().key();
-    frame.ticket = ticket.encryptedticket();
-    standin::FrameHeader& header = frame.header;
-    header.program = SecureServerProgramId;
-    header.procedure = ChallengeResponseProc;
-    header.sequence = header.port = header.myId = 1;
+    standin::FrameHeader& header = frame_.header;
     header.request = true;
-    header.connId = ++connId;
-    header.ipv4 = {0x7f010001};
+    header.connId = connId;
+    header.port = header.myId = 1;
+    header.ipv4 = {address};
+    frame_.ticket = ticket.encryptedticket();
     AuthenticationReq challenge;
+    AuthenticationResp answer;
     challenge.set_challenge(1);
-    frame.message = challenge.SerializeAsString();
-    auto client = std::make_unique<standin::FrameSocket>(fd, standin::Layout::kSecure,
-                                                         [key = frame.key](auto) { return key; });
-    EXPECT_EQ(client->Send(frame), 0);
-    EXPECT_EQ(client->Receive(&reply), 0);
-    EXPECT_EQ(reply.header.program, SecureServerProgramId);
-    return client;
+    Call(SecureServerProgramId, ChallengeResponseProc, challenge, &answer);
+    frame_.ticket.clear();
+    key_ = answer.sessionkey().key();
+  }
+
+  void Call(uint16_t program, uint16_t procedure, const google::protobuf::MessageLite& request,
+            google::protobuf::MessageLite* reply) {
+    frame_.header.program = program;
+    frame_.header.procedure = procedure;
+    frame_.header.sequence++;
+    frame_.key = key_;
+    frame_.message = request.SerializeAsString();
+    standin::Frame answer;
+    EXPECT_EQ(socket_->Send(frame_), 0);
+    EXPECT_EQ(socket_->Receive(&answer), 0);
+    EXPECT_EQ(answer.header.program, program);
+    EXPECT_TRUE(reply->ParseFromString(answer.message));
+  }
+
+  bool connected() const {
+    char byte;
+    return recv(socket_->fd(), &byte, 1, MSG_DONTWAIT) == -1 && errno == EAGAIN;
+  }
+
+ private:
+  std::string key_;
+  std::optional<standin::FrameSocket> socket_;
+  standin::Frame frame_;
+};
+
+TEST_F(SecureRpc, ClientsOfOtherUsersAreLeftAlone) {
+  uint32_t connId = 0;
+  auto connect = [&](uint32_t uid) {
+    return std::make_unique<Claimant>(port_, standin::MakeTicket(serverKey_, uid), 0x7f010001,
+                                      ++connId);
   };
   // As many as one client may have.
-  std::vector<std::unique_ptr<standin::FrameSocket>> victims;
+  std::vector<std::unique_ptr<Claimant>> victims;
   for (size_t i = 0; i < RpcThr::GetLocalIpAddresses().size(); i++)
     victims.push_back(connect(1000));
   for (int i = 0; i < 5; i++) connect(1001);
-  for (const auto& victim : victims) {
-    char byte;
-    EXPECT_EQ(recv(victim->fd(), &byte, 1, MSG_DONTWAIT), -1);
-    EXPECT_EQ(errno, EAGAIN);  // still open
-  }
+  for (const auto& victim : victims) EXPECT_TRUE(victim->connected());
+}
+
+TEST_F(SecureRpc, OnlyWhoIsHereMayEndTheProcess) {
+  Claimant client(port_, standin::MakeTicket(serverKey_, geteuid()), 0x7f000001, 1);
+  RpcShutdownRequest request;
+  RpcShutdownResponse reply;
+  request.set_servicename(RpcServer::GetProcessName());
+  client.Call(RpcAdminServerProgramId, RpcShutdownProc, request, &reply);
+  EXPECT_EQ(reply.status(), EINVAL);
 }
 
 TEST_F(SecureRpc, TicketsAreRenewedAndRevoked) {
