@@ -18,6 +18,7 @@
 #include "fs/common/local_time.h"
 #include "fs/common/security/cryptoapi.h"
 #include "fs/common/security/key_file.h"
+#include "fs/common/security/ossl_dynlib.h"
 #include "fs/common/trace.h"
 #include "fs/proto/security.pb.h"
 
@@ -29,16 +30,18 @@ constexpr long kConnectSeconds = 10;
 constexpr long kTotalSeconds = 60;
 constexpr size_t kMaxResponse = 1 << 20;
 
-// Keeps a connection that breaks while the calling thread writes to it from ending the process.
-class NoSigpipe {
+// Takes from the calling thread what a transfer leaves there: the signal of a broken connection,
+// which ends the process, and OpenSSL's list of errors, which the host program takes for its own.
+class LeaveNoTrace {
  public:
-  NoSigpipe() {
+  LeaveNoTrace() {
     sigemptyset(&pipe_);
     sigaddset(&pipe_, SIGPIPE);
     pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
   }
-  NoSigpipe(const NoSigpipe&) = delete;
-  ~NoSigpipe() {
+  LeaveNoTrace(const LeaveNoTrace&) = delete;
+  ~LeaveNoTrace() {
+    while (ERR_get_error() != 0) continue;
     const timespec now = {};
     if (!sigismember(&before_, SIGPIPE)) sigtimedwait(&pipe_, nullptr, &now);
     pthread_sigmask(SIG_SETMASK, &before_, nullptr);
@@ -138,7 +141,7 @@ int SendRequestInternal(const TokenExchange& exchange, const std::string& ip, in
   std::string trustStore = exchange.trustStorePath.empty() ? InstallPath("/conf/ssl_truststore.pem")
                                                            : exchange.trustStorePath;
 
-  NoSigpipe noSigpipe;  // closing the connection writes, too
+  LeaveNoTrace leaveNoTrace;  // until the connection is closed
   static const CURLcode ready = curl_global_init(CURL_GLOBAL_ALL);
   std::unique_ptr<CURL, void (*)(CURL*)> curl(curl_easy_init(), curl_easy_cleanup);
   if (ready != CURLE_OK || !curl) return CURLE_FAILED_INIT;

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "fs/common/files.h"
+#include "fs/common/security/ossl_dynlib.h"
 #include "fs/proto/security.pb.h"
 #include "testing/login_service.h"
 #include "testing/temp_home.h"
@@ -119,6 +120,7 @@ TEST_F(TokenExchangeTest, FailuresKeepTicketAndToken) {
   std::string ticket;
   EXPECT_GT(SendRequestInternal(exchange_, "127.0.0.1", service.port(), "a", &ticket), 0);
   EXPECT_EQ(ticket, "");
+  EXPECT_EQ(ERR_peek_error(), 0u) << "left for the host program to stumble over";
 
   home_.Write("conf/kivo-clusters.conf", "a " + Host(1) + "\n");
   home_.Write("ticket", "a old\n");
