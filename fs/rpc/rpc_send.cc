@@ -17,7 +17,6 @@
 namespace kivo::fs {
 namespace {
 
-constexpr size_t kBatchBytes = 64 << 10;  // of frames that leave together
 constexpr uint32_t kPlainMessage = 0x40;  // in the header's flags: the frame is sealed, not this
 constexpr uint32_t kTakesPlain = 1;       // the capability of reading such a frame
 
@@ -54,7 +53,7 @@ void RpcConnection::Queue(RpcWorkArea* wa) {
 bool RpcConnection::SendBatch() {
   if (connectState_ == RpcPeer::Connecting || full_) return false;
   if (out_.empty()) {
-    while (!closed() && out_.added() - out_.sent() < kBatchBytes) {
+    while (!closed() && !out_.full()) {
       RpcWorkArea* wa = queue_.pop_front();
       if (!wa && connectState_ == RpcPeer::Connected) wa = peer_->queue_.pop_front();
       if (!wa) break;

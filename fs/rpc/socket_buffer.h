@@ -63,6 +63,8 @@ class SendBuffer {
   ~SendBuffer() { Clear(); }
 
   bool empty() const { return next_ == pieces_.size(); }
+  // Enough for one system call.
+  bool full() const { return added_ - sent_ >= kBatchBytes || !large_.empty(); }
 
   // Room for the head of the next frame. It counts once it is committed.
   uint8_t* Reserve(size_t size);
@@ -78,6 +80,8 @@ class SendBuffer {
   [[nodiscard]] int Send(int socket);
 
  private:
+  static constexpr size_t kBatchBytes = 1 << 20;
+
   void Clear();
 
   BlockPool* const pool_;

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
+#include <deque>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -192,7 +193,7 @@ class Inode {
   mutable std::mutex flushMutex_;  // guards what follows. What is atomic is also read without it.
   std::condition_variable flushed_;
   std::unique_ptr<KivClntWriteBuffer> wbuf_;  // the one that is being filled
-  std::list<Outstanding> flushList_;          // by ticket: in the order of their bytes' age
+  std::deque<Outstanding> flushList_;         // by ticket: in the order of their bytes' age
   uint64_t lastTicket_ = 0;
   std::atomic<int> wbufCount_ = 0;  // buffers that there are
   std::atomic<int> wbufErr_ = 0;

@@ -117,8 +117,8 @@ void Inode::MarkBufferClean(InodeRef inode, uint64_t ticket, int err) {
     Lock lock(inode->flushMutex_);
     if (inode->wbufErr_ == 0) inode->wbufErr_ = err;
     inode->lastWritten_ = NowSecs();
-    std::erase_if(inode->flushList_,
-                  [&](const Outstanding& buffer) { return buffer.ticket == ticket; });
+    auto& list = inode->flushList_;
+    list.erase(std::ranges::lower_bound(list, ticket, {}, &Outstanding::ticket));
     --inode->wbufCount_;
     inode->flushed_.notify_all();
     inode.ResetUnlessLast();

@@ -46,6 +46,13 @@ int CountPieces(const ChunkWrite& write, int length) {
   return pieces;
 }
 
+// One piece of memory holds a request: its blocks are many, and another thread frees them.
+google::protobuf::ArenaOptions RoomForRequest() {
+  google::protobuf::ArenaOptions options;
+  options.start_block_size = 4096;
+  return options;
+}
+
 }  // namespace
 
 void ChunkWrite::Advance(int length) {
@@ -59,7 +66,8 @@ KivClntWriteBuffer::KivClntWriteBuffer(InodeRef inode, const ChunkWrite& write,
                                        const WriteOptions& options)
     : inode_(std::move(inode)),
       offsetInPrimary_(write.offsetInPrimary),
-      writeReq_(std::make_unique<WriteFileRequest>()) {
+      arena_(std::make_unique<google::protobuf::Arena>(RoomForRequest())),
+      writeReq_(google::protobuf::Arena::CreateMessage<WriteFileRequest>(arena_.get())) {
   write.filelet.Put(writeReq_->mutable_fid());
   writeReq_->set_offset(write.clusterOff);
   writeReq_->set_count(0);
@@ -256,7 +264,7 @@ int KivClntWriteBuffer::Send() {
   const std::span<const iovec> data = std::span(sendIOV_).first(nsendiov_);
   for (bool isRetry = false;; isRetry = true) {
     bool releaseShmPages = true;
-    const int err = std::abs(client.DoWriteRPC(*inode_, writeReq_.get(), allPagesFromShm_, data,
+    const int err = std::abs(client.DoWriteRPC(*inode_, writeReq_, allPagesFromShm_, data,
                                                offsetInPrimary_, &releaseShmPages));
     if (!releaseShmPages) pages_.Abandon();
     if (err != ESTALE || isRetry) return err;

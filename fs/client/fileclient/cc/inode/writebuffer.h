@@ -13,6 +13,10 @@
 #include "fs/client/fileclient/cc/inode/page_set.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 
+namespace google::protobuf {
+class Arena;
+}
+
 namespace kivo::fs {
 
 class CredentialsMsg;
@@ -55,7 +59,8 @@ class KivClntWriteBuffer final : public WriteBuffer {
 
   InodeRef inode_;
   const uint64_t offsetInPrimary_;
-  const std::unique_ptr<WriteFileRequest> writeReq_;
+  const std::unique_ptr<google::protobuf::Arena> arena_;  // of the request and all in it
+  WriteFileRequest* const writeReq_;
   uint64_t ticket_ = 0;
 
   // The bytes as they are sent: on pages of its own, filled up to a position, or the writer's.
