@@ -115,7 +115,8 @@ int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLi
 
     const int last = err != 0 ? err : status;
     if (client_.closing) return last;
-    if (!isHardMount()) {
+    const bool goesOn = policy.awaitsStart && answer == Answer::kNotReady;
+    if (!isHardMount() && !goesOn) {
       if (allDivasChecked) return policy.endsWithEagain && last != EROFS ? EAGAIN : last;
       if (policy.maxNotReady != 0 && numNotReady >= policy.maxNotReady) return last;
     }

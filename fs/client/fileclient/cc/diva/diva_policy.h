@@ -30,7 +30,8 @@ struct DivaPolicy {
   bool hurries = false;          // not at all on a soft mount, and only a second for the master
   uint8_t maxNotReadySecs = 90;  // at most, for a master that is not ready yet
 
-  bool givesUp = false;  // as on a soft mount, whatever the mount is
+  bool givesUp = false;      // as on a soft mount, whatever the mount is
+  bool awaitsStart = false;  // of DIVAs that are not ready yet, whatever the mount is
 
   // ---- What else ends the tries, on a soft mount only
 

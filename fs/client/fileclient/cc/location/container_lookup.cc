@@ -67,6 +67,7 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* ent
   } else {
     DivaPolicy policy = kContainerLookup;
     policy.quiet = quiet;
+    policy.needsMaster = client_.isTirnGateway_;  // no other DIVA knows of gateways
     err = AskForContainers(policy, std::span(&cid, 1), &response);
   }
   if (err == 0) {

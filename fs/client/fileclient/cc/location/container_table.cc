@@ -77,6 +77,7 @@ CidCacheEntry* ContainerTable::Create(uint32_t cid) {
   return &place.entry;
 }
 
+// Whoever needs the room has to ask the DIVA, too, and that takes far longer than this search.
 void ContainerTable::RemoveLeastRecentlyUsed() {
   auto oldest = places_.end();
   for (auto at = places_.begin(); at != places_.end(); ++at) {

@@ -75,13 +75,15 @@ int CidCache::LookUpVolume(const std::string& volname, const std::optional<std::
   KTRACE(Cidcache, Debug, "Requesting Volume %s srcCluster %s wantMirror %d", volname.c_str(),
          mirrorOf ? mirrorOf->c_str() : "null", mirrorOf.has_value());
   diva::ContainerRootLookupResponse response;
-  if (int err = divas_->Call(kRootLookup, request, &response)) {
+  DivaPolicy policy = kRootLookup;
+  policy.awaitsStart = opening;
+  if (int err = divas_->Call(policy, request, &response)) {
     static std::atomic<bool> printOnceFlag = true;  // callers try names that need not exist
     if (printOnceFlag.exchange(false)) {
       KTRACE(Cidcache, Err, "Lookup of volume %s failed, error %d, wantMirror %d", volname.c_str(),
              err, mirrorOf.has_value());
     }
-    return err;
+    return err == ESRCH ? EAGAIN : err;  // the DIVAs are starting
   }
 
   if (opening && !response.ipports().empty()) {

@@ -141,5 +141,19 @@ TEST_F(VolumeLookupTest, AReplyWithoutAContainerIsAFailure) {
   EXPECT_GT(Find("users"), 0);
 }
 
+TEST(VolumeLookup, OnlyAClientThatOpensWaitsForDivasToStart) {
+  FakeClock clock;
+  StandInCluster cluster({.divas = 2});
+  const KivoHome home({&cluster});
+  KivClientInitParams settings;
+  settings.hardMount = false;
+  const Fault starting = Fault::Status(ESRCH);
+  cluster.Inject(DivaProgramId, diva::ContainerRootLookupProc, starting, 20);
+  const auto client = OpenTestClient(TestClientOptions(nullptr, settings));
+  uint32_t cid;
+  cluster.Inject(DivaProgramId, diva::ContainerRootLookupProc, starting, 20);
+  EXPECT_EQ(client->cidCache_->GetCidForVolume("users", VolLinkAttrTypeWritable, &cid), EAGAIN);
+}
+
 }  // namespace
 }  // namespace kivo::fs
