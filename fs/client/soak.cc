@@ -1,7 +1,7 @@
 // Many threads use a cluster through the C interface, and each remembers what its files must hold.
 // Run it while servers stop, start and lose containers:
 //
-//   cluster --servers 3 --replicas 3 --unrest -- soak [SECONDS]
+//   cluster --servers 3 --replicas 3 --divas 3 --compressor 2 --unrest -- soak [SECONDS]
 //
 // Fails when contents differ, a call fails or does not return, or the process keeps growing.
 #include <hdfs.h>
@@ -39,13 +39,14 @@ constexpr char kCommon[] = "/soak/common";
 hdfsFS fs;
 std::atomic<uint64_t> calls{0};
 
-// What to write: any part of it.
+// What to write: any part of it. Half of it shrinks when it is compressed.
 const std::string& Noise() {
   static const std::string noise = [] {
     std::mt19937_64 random(1);
     std::string bytes(4 * kMaxSize, 0);
     for (size_t i = 0; i < bytes.size(); i += 8) {
-      const uint64_t word = random();
+      uint64_t word = random();
+      if (i >> 15 & 1) word = word % 16 * 0x0101010101010101;
       memcpy(&bytes[i], &word, 8);
     }
     return bytes;
@@ -212,11 +213,10 @@ class User {
         break;
       case 4: {
         const std::string target = AnyName();
-        Check(hdfsRename(fs, path.c_str(), target.c_str()) == 0 || errno == ENOENT, "rename", path);
+        Rename(path, target);
         if (target == path) break;
         files_[target] = std::move(contents);
         files_.erase(path);
-        Check(hdfsExists(fs, path.c_str()) == -1, "exists after rename", path);
         Same(Read(fs, target, 0, 2 * kMaxSize), files_[target], target);
         break;
       }
@@ -234,9 +234,22 @@ class User {
         Same(Read(fs, kCommon, ShareStart(), kShare), share_, kCommon);
         break;
       }
+      case 8: {  // all that it has, and back
+        const std::string elsewhere = directory_ + ".moved";
+        Rename(directory_, elsewhere);
+        Same(Read(fs, elsewhere + path.substr(directory_.size()), 0, contents.size() + 1), contents,
+             elsewhere);
+        Rename(elsewhere, directory_);
+        break;
+      }
       default:
         Same(Read(fs, path, 0, contents.size() + 1), contents, path);
     }
+  }
+
+  void Rename(const std::string& from, const std::string& to) {
+    Check(hdfsRename(fs, from.c_str(), to.c_str()) == 0 || errno == ENOENT, "rename", from);
+    Check((hdfsExists(fs, from.c_str()) == 0) == (from == to), "exists after rename", from);
   }
 
   void Remove(const std::string& path) {

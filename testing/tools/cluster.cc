@@ -1,11 +1,12 @@
 // Runs a stand-in cluster for programs that use the library: until it is interrupted, or for as
 // long as the command runs that it is given.
 //
-//   cluster [--servers N] [--divas N] [--replicas N] [--secure] [--unrest] [SETTING=VALUE ...]
-//           [-- COMMAND ...]
+//   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
+//           [SETTING=VALUE ...] [-- COMMAND ...]
 //
 // With --unrest its file servers stop, start, drop connections and lose containers all the time; it
-// wants 3 servers and 3 replicas.
+// wants 3 servers and 3 replicas. Where there are several servers of the location service, they
+// stop and start, too.
 //
 // A setting goes into the site file of the clients, like fs.kivo.io.remoteonly=true.
 #include <spawn.h>
@@ -57,13 +58,20 @@ static void MakeUnrest(const std::stop_token& stop, StandInCluster& cluster) {
   const int servers = cluster.options().servers;
   std::vector<uint32_t> cids;
   for (const auto& [cid, container] : cluster.containers) cids.push_back(cid);
+  const auto restart = [&](ScriptedPeer& peer) {
+    peer.StopAndWait();
+    pause();
+    peer.Start();
+  };
+  const int divas = cluster.options().divas;
   for (; !stop.stop_requested(); pause()) {
     const int server = below(servers);
-    switch (below(3)) {
+    switch (below(divas > 1 ? 4 : 3)) {
       case 0:
-        cluster.server(server).StopAndWait();
-        pause();
-        cluster.server(server).Start();
+        restart(cluster.server(server));
+        break;
+      case 3:
+        restart(cluster.diva(below(divas)));
         break;
       case 1:
         cluster.server(server).CloseConnections();
@@ -84,7 +92,8 @@ int main(int argc, char** argv) {
   std::map<std::string, std::string> settings;
   const std::map<std::string, int*> numbers = {{"--servers", &options.servers},
                                                {"--divas", &options.divas},
-                                               {"--replicas", &options.replicas}};
+                                               {"--replicas", &options.replicas},
+                                               {"--compressor", &options.compressor}};
   bool understood = true;
   bool unrest = false;
   for (int i = 1; i < argc; ++i) {
@@ -109,8 +118,8 @@ int main(int argc, char** argv) {
   }
   if (!understood || (unrest && std::min(options.servers, options.replicas) < 3)) {
     fprintf(stderr,
-            "usage: %s [--servers N] [--divas N] [--replicas N] [--secure] [--unrest]"
-            " [SETTING=VALUE ...] [-- COMMAND ...]\n",
+            "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
+            " [--unrest] [SETTING=VALUE ...] [-- COMMAND ...]\n",
             argv[0]);
     return 2;
   }

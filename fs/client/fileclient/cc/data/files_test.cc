@@ -75,6 +75,21 @@ TEST_F(FilesTest, WhatOneHandleWroteAnotherReadsAtOnce) {
   EXPECT_EQ(got.substr(0, 11), bytes.substr(98, 2) + "changed" + bytes.substr(107, 2));
 }
 
+TEST_F(FilesTest, WhatIsBeingReadAheadIsNotTakenForWhatWasWrittenSince) {
+  const auto writer = Open(OUTPUT_STREAM);
+  ASSERT_GT(Write(*writer, 0, Bytes(9 << 20)), 0);
+  const auto reader = Open(INPUT_STREAM);
+  char got[7];
+  reader->seek(1 << 20);
+  ASSERT_EQ(reader->read(got, 1), 1);
+  Fail(FileReadMCProc, Fault::Delay(std::chrono::milliseconds(200)), StandInCluster::kAlways);
+  ASSERT_EQ(reader->read(got, 1), 1);  // goes on: the next units are on their way now
+  ASSERT_EQ(Write(*writer, 1536 << 10, "changed"), 7);
+  reader->seek(1536 << 10);
+  ASSERT_EQ(reader->read(got, 7), 7);
+  EXPECT_EQ(std::string_view(got, 7), "changed");
+}
+
 TEST_F(FilesTest, IsReadInTheNameOfWhoOpenedIt) {
   ASSERT_GT(Write(*Open(OUTPUT_STREAM), 0, Bytes(9 << 20)), 0);
   std::unique_ptr<InodePlus> file;

@@ -102,8 +102,10 @@ int KivClient::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPages
       sealed.Describe(request);
       options.requestData = sealed.data();
     }
-    const int err = RpcThr::SendRequest(attempt.binding, FileServerProgramId, attempt.procedure,
-                                        request, &response, options);
+    // As long as a server of this host may read the pages, nobody else gets them.
+    const uint16_t procedure = attempt.procedure | (isLocal ? kRpcNeverTimesOut : 0);
+    const int err = RpcThr::SendRequest(attempt.binding, FileServerProgramId, procedure, request,
+                                        &response, options);
     if (isLocal && err != 0) *releaseShmPages = false;
     const int status = err ? 0 : response.status();
     // The server may have got other bytes than those that were checked in here, or they are no

@@ -108,6 +108,12 @@ void PageCache::Fill(Run* run) {
 int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetch) {
   std::unique_lock lock(mutex_);
   auto run = Find(position);
+  while (run != runs_.end() && run->filling) {
+    ++run->users;
+    changed_.wait(lock, [&] { return !run->filling; });
+    --run->users;
+    run = Find(position);  // what came may be older than a write since then
+  }
   if (run == runs_.end()) {
     run = Add(position, fetch);
     if (run == runs_.end()) {  // all room is in use: the bytes go straight to the caller
@@ -121,7 +127,6 @@ int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetc
     lock.lock();
   } else {
     ++run->users;
-    changed_.wait(lock, [&] { return !run->filling; });
   }
   const int err = run->err;
   const size_t offset = position - run->start;
