@@ -46,7 +46,8 @@ class Segments {
   std::map<int, std::pair<char*, uint64_t>> segments_;
 };
 
-Segments segments;
+// Never destroyed: the servers' threads run until the process has ended.
+Segments& segments = *new Segments;
 
 constexpr int kBadChecksum = 119;
 constexpr uint64_t kInFile = 64 << 10;  // what the fid of a file holds beside its chunks'
@@ -70,7 +71,6 @@ bool IsLastChunk(const Node& file, int64_t chunk) {
 }
 
 int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& reply, Call& call) {
-  // Never destroyed: the servers' threads run until the process has ended.
   static const auto& zeros =
       *new std::shared_ptr<const char>(new char[kPageSize](), std::default_delete<const char[]>());
   struct Block {
