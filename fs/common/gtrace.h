@@ -85,9 +85,9 @@ class GTraceSingleThread {
   void BeforeFork();
   void AfterFork(bool isChild);
 
-  // Loads a record buffer that was saved to a file: its size, the bytes in use, and the offset of
-  // its newest record. Returns 0, or EINVAL after telling why on standard output.
-  [[nodiscard]] int SetBuffer(const char* file, uint32_t size, uint32_t current, uint32_t prev);
+  // Loads a record buffer that was saved to a file: its size, and the bytes in use. Returns 0, or
+  // EINVAL after telling why on standard output.
+  [[nodiscard]] int SetBuffer(const char* file, uint32_t size, uint32_t current);
 
   // Prints the loaded records to standard output, once. Their formats come from a file of `lines`
   // lines, each the format's address in the process that wrote the records, a blank, and the

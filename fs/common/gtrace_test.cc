@@ -309,8 +309,8 @@ class SavedTraceTest : public TraceTest {
     std::ofstream(dir_ / "formats") << formats;
     testing::internal::CaptureStdout();
     GTraceSingleThread tracer;
-    int err = tracer.SetBuffer((dir_ / "image").c_str(), used_ ? used_ : image_.size(),
-                               image_.size(), prev_);
+    int err =
+        tracer.SetBuffer((dir_ / "image").c_str(), used_ ? used_ : image_.size(), image_.size());
     if (!err) err = tracer.Dump((dir_ / "formats").c_str(), Lines(formats).size());
     *text = testing::internal::GetCapturedStdout();
     return err;

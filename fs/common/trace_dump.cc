@@ -36,8 +36,7 @@ void DumpFmts(std::span<const fmt_t> fmts) {
   }
 }
 
-int GTraceSingleThread::SetBuffer(const char* file, uint32_t size, uint32_t current,
-                                  uint32_t prev) {
+int GTraceSingleThread::SetBuffer(const char* file, uint32_t size, uint32_t current) {
   if (!file || size == 0 || current > size) return EINVAL;
   std::unique_ptr<FILE, int (*)(FILE*)> in(fopen(file, "re"), fclose);
   if (!in) {
@@ -46,7 +45,7 @@ int GTraceSingleThread::SetBuffer(const char* file, uint32_t size, uint32_t curr
   }
   mode_ = GTraceMode::DEFAULT;
   std::lock_guard lock(outputMtx_);
-  size_t read = printing_.Load(in.get(), size, current, prev);
+  size_t read = printing_.Load(in.get(), size, current);
   if (read == size) return 0;
   printing_.Clear(traceBufSize_);
   printf("ERROR in reading trace data. Failed to read %u bytes. instead read %zu bytes\n", size,

@@ -230,11 +230,11 @@ bool RecordBuffer::Add(Record* record) {
   return true;
 }
 
-size_t RecordBuffer::Load(FILE* file, uint32_t size, uint32_t current, uint32_t prev) {
+size_t RecordBuffer::Load(FILE* file, uint32_t size, uint32_t current) {
   size_ = size;
   bytes_ = std::make_unique_for_overwrite<std::byte[]>(size);
   current_ = std::min(current, size);
-  prev_ = prev;
+  prev_ = 0;
   return fread(bytes_.get(), 1, size_, file);
 }
 

@@ -70,9 +70,9 @@ class RecordBuffer {
   // Empties the buffer. From now on it has that size, or enough for any one record.
   void Clear(uint32_t size);
 
-  // Reads a buffer that was saved, of which `current` bytes are in use and whose newest record lies
-  // at `prev`. Returns the bytes read: the buffer is only good when they are `size`.
-  size_t Load(FILE* file, uint32_t size, uint32_t current, uint32_t prev);
+  // Reads a buffer that was saved, of which `current` bytes are in use. Returns the bytes read: the
+  // buffer is only good when they are `size`.
+  size_t Load(FILE* file, uint32_t size, uint32_t current);
 
   // The record at that offset, or null where no whole record lies.
   Entry* At(uint32_t offset);
