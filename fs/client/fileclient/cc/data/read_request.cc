@@ -199,7 +199,7 @@ class PieceReader {
       }
       if (crc != block.crc()) return Outcome::kDamaged;
       if (block.iscompressed()) {
-        if (!Expand(block, source, size, done, &target)) return Outcome::kDamaged;
+        if (!Expand(block, source, inPage, size, done, &target)) return Outcome::kDamaged;
       } else if (source) {
         target.CopyIn(source, size, done);
       }
@@ -209,16 +209,16 @@ class PieceReader {
     return Outcome::kGood;
   }
 
-  static bool Expand(const ReadResponseBlockInfo& block, const void* source, size_t size,
-                     size_t done, IOVHandler* target) {
+  // Whole blocks are compressed, also one of which the piece has only a part.
+  static bool Expand(const ReadResponseBlockInfo& block, const void* source, size_t inPage,
+                     size_t size, size_t done, IOVHandler* target) {
     const iovec compressed{const_cast<void*>(source), block.length()};
     const uint32_t type =
         block.has_compressortype() ? block.compressortype() : uint32_t{CompressionType::LZF};
     uint8_t page[BlockSize];
-    if (Compressor::Decompress(type, {&compressed, 1}, page, size) != static_cast<int>(size)) {
-      return false;
-    }
-    target->CopyIn(page, size, done);
+    const int end = inPage + size;
+    if (Compressor::Decompress(type, {&compressed, 1}, page, end) != end) return false;
+    target->CopyIn(page + inPage, size, done);
     return true;
   }
 
