@@ -414,6 +414,8 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   void DeletePathFromCache(std::string_view path);
   // The same for all below the paths.
   void PurgeFidCacheEntries(std::span<const std::string> paths);
+  // Forgets only the names on a path, from a directory on if there is one.
+  void RemovePathFromDirentCache(std::string_view path, const Fid* start = nullptr);
   // Remembers the path of a file, unless one is known already.
   void NewFidPath(const Fid& fid, const std::string& path, bool forceUpdate = false);
 

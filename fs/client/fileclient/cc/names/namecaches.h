@@ -141,7 +141,19 @@ class VolumeCache : LruTtlCache<uint32_t, uint32_t, MountedVolume> {
  public:
   VolumeCache() : LruTtlCache(16410, 600) {}
 
-  bool GetVolumeFromCache(uint32_t volId, MountedVolume* volume) { return Get(volId, volume); }
+  bool GetMountPathFromCache(uint32_t volId, Fid* mountPoint, bool* isClusterRoot) {
+    MountedVolume volume;
+    if (!Get(volId, &volume)) return false;
+    *mountPoint = volume.mountPoint;
+    *isClusterRoot = volume.isClusterRoot;
+    return true;
+  }
+  bool GetVolNameFromCache(uint32_t volId, std::string* name) {
+    MountedVolume volume;
+    if (!Get(volId, &volume)) return false;
+    *name = std::move(volume.name);
+    return true;
+  }
   void CreateVolumeCacheEntry(uint32_t volId, MountedVolume volume) {
     Put(volId, std::move(volume));
   }

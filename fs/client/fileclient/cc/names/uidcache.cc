@@ -16,8 +16,10 @@ struct UidCache::User : currentUserInfo {
 
 UidCache::UserPtr UidCache::Find(uint32_t uid, bool needsMsg) {
   const uint64_t lifetime = ClientSettings().uidCacheTimeoutSeconds * 1000;
+  uint64_t resets = 0;
   if (lifetime != 0) {
     std::lock_guard lock(mutex_);
+    resets = resets_;
     const auto found = users_.find(uid);
     if (found != users_.end()) {
       const User& user = *found->second;
@@ -28,7 +30,7 @@ UidCache::UserPtr UidCache::Find(uint32_t uid, bool needsMsg) {
   UserPtr user = Fetch(uid);
   if (user && lifetime != 0) {
     std::lock_guard lock(mutex_);
-    users_[uid] = user;
+    if (resets == resets_) users_[uid] = user;
   }
   return user;
 }
@@ -70,6 +72,7 @@ void UidCache::getEncryptedImpersonationMsg(uint32_t uid, std::string* encrypted
 
 void UidCache::resetCache() {
   std::lock_guard lock(mutex_);
+  ++resets_;
   users_.clear();
 }
 

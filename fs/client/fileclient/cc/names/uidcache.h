@@ -22,6 +22,7 @@ class UidCache {
                  std::string* encryptedImpersonationMsg = nullptr, std::string* userName = nullptr);
   // Asks again as long as there is no leave. Nothing while the cache is off.
   void getEncryptedImpersonationMsg(uint32_t uid, std::string* encryptedImpersonationMsg);
+  // Forgets them all, also those who are just being asked for.
   void resetCache();
 
  private:
@@ -32,8 +33,9 @@ class UidCache {
   UserPtr Fetch(uint32_t uid);
 
   KivClient& client_;
-  std::mutex mutex_;  // guards the users, who never change
+  std::mutex mutex_;  // guards what follows; a user never changes
   std::unordered_map<uint32_t, UserPtr> users_;
+  uint64_t resets_ = 0;
 };
 
 }  // namespace kivo::fs

@@ -128,13 +128,17 @@ int KivClient::LookupFid(std::string_view path, Fid* fid, KivClntFileAttr* attr,
   return 0;
 }
 
+void KivClient::RemovePathFromDirentCache(std::string_view path, const Fid* start) {
+  direntCache_->RemovePath(start ? *start : GetRootFid(), path);
+}
+
 void KivClient::DeletePathFromCache(std::string_view path) {
   fidCache_->DeleteFidCacheEntry(path);
-  direntCache_->RemovePath(GetRootFid(), path);
+  RemovePathFromDirentCache(path);
 }
 
 void KivClient::PurgeFidCacheEntries(std::span<const std::string> paths) {
-  for (const std::string& path : paths) direntCache_->RemovePath(GetRootFid(), path);
+  for (const std::string& path : paths) RemovePathFromDirentCache(path);
   for (const Fid& fid : fidCache_->PurgeFidCacheEntries(paths)) itab_->Invalidate(fid, false);
 }
 

@@ -12,8 +12,7 @@
 namespace kivo::fs {
 namespace {
 
-int FindVolume(KivClient& client, uint32_t volId, MountedVolume* volume) {
-  if (client.volumeCache_->GetVolumeFromCache(volId, volume)) return 0;
+int AskForVolume(KivClient& client, uint32_t volId, MountedVolume* volume) {
   const int err = client.cidCache_->divas().GetVolumeProp(volId, &volume->mountPoint, &volume->name,
                                                           &volume->isClusterRoot);
   if (err == 0) {
@@ -27,8 +26,9 @@ int FindVolume(KivClient& client, uint32_t volId, MountedVolume* volume) {
 }  // namespace
 
 int KivClient::GetVolumeName(uint32_t volId, std::string* name) {
+  if (volumeCache_->GetVolNameFromCache(volId, name)) return 0;
   MountedVolume volume;
-  if (int err = FindVolume(*this, volId, &volume)) return err;
+  if (int err = AskForVolume(*this, volId, &volume)) return err;
   *name = std::move(volume.name);
   return 0;
 }
@@ -52,7 +52,10 @@ int KivClient::GetMountPath(const Fid& fid, std::string* path) {
     whole.insert(0, response.pathname());
     if (whole.size() > kMaxPath) return ENAMETOOLONG;
     MountedVolume volume;
-    if (int err = FindVolume(*this, response.volid(), &volume)) return err;
+    if (!volumeCache_->GetMountPathFromCache(response.volid(), &volume.mountPoint,
+                                             &volume.isClusterRoot)) {
+      if (int err = AskForVolume(*this, response.volid(), &volume)) return err;
+    }
     if (volume.isClusterRoot) {
       pathCache_->CreatePathCacheEntry(fid, {whole, removals});
       *path = std::move(whole);

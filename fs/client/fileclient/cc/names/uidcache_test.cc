@@ -1,0 +1,79 @@
+#include "fs/client/fileclient/cc/names/uidcache.h"
+
+#include <gtest/gtest.h>
+
+#include "fs/client/fileclient/cc/core/fake_clock.h"
+#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/proto/diva.pb.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::Fault;
+
+TEST(UidCache, AsksAboutAUserEveryHalfHour) {
+  FakeClock clock;
+  standin::StandInCluster cluster;
+  standin::KivoHome home{{&cluster}};
+  KivClientInitParams settings;
+  settings.resolveUserAtServer = true;
+  const auto client = OpenTestClient(TestClientOptions(nullptr, settings));
+  UidCache cache(*client);
+  uint64_t seen = cluster.calls(DivaProgramId, diva::ResolveUserProc);
+  const auto asks = [&] {
+    const uint64_t before =
+        std::exchange(seen, cluster.calls(DivaProgramId, diva::ResolveUserProc));
+    return seen - before;
+  };
+  const auto groupsOf = [&](uint32_t uid) {
+    std::vector<uint32_t> groups;
+    cache.getGroups(uid, &groups);
+    return groups.size();
+  };
+  const auto fail = [&](Fault fault) {
+    cluster.Inject(DivaProgramId, diva::ResolveUserProc, std::move(fault));
+  };
+  constexpr uint32_t kNobody = 123'456'789;
+
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_EQ(groupsOf(kNobody), 0u);
+  EXPECT_EQ(asks(), 2u);
+  clock.Advance(std::chrono::milliseconds(1'799'999));
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_EQ(groupsOf(kNobody), 0u);
+  EXPECT_EQ(asks(), 0u);
+  clock.Advance(std::chrono::milliseconds(1));
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_EQ(asks(), 1u);
+
+  // What can't be said now may be said in a moment.
+  cache.resetCache();
+  fail(Fault::Status(EOPNOTSUPP));
+  EXPECT_EQ(groupsOf(0), 0u);
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_EQ(asks(), 2u);
+
+  // An answer from before a reset is not kept.
+  cache.resetCache();
+  fail({.after = [&](standin::Call&) { cache.resetCache(); }});
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_EQ(asks(), 2u);
+
+  // The cluster's leave to act for a user is asked for until there is one.
+  std::string leave;
+  cache.getEncryptedImpersonationMsg(0, &leave);
+  EXPECT_EQ(leave, "");
+  fail(Fault::Alter<diva::ResolveUserResponse>([](diva::ResolveUserResponse& reply, auto&) {
+    reply.mutable_creds()->set_encryptedimpersonationmsg("leave");
+  }));
+  cache.getEncryptedImpersonationMsg(0, &leave);
+  EXPECT_EQ(leave, "leave");
+  cache.getEncryptedImpersonationMsg(0, &leave);
+  EXPECT_EQ(asks(), 2u);
+}
+
+}  // namespace
+}  // namespace kivo::fs
