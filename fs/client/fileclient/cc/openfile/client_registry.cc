@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <map>
 #include <mutex>
 #include <vector>
 
@@ -18,6 +19,7 @@
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/clustertable.h"
 #include "fs/common/diva_ip_port_info.h"
+#include "fs/common/gtrace.h"
 #include "fs/common/periodic_thread.h"
 
 namespace kivo::fs {
@@ -26,12 +28,17 @@ namespace {
 constexpr uint64_t kSoftAfterMillis = 30 * 60 * 1000;
 constexpr uint64_t kCloseAfterMillis = 60 * 60 * 1000;
 
-std::mutex kivClientCreateMutex;  // held while a client is opened, so that a cluster gets one
-
-std::mutex g_clientListMutex;  // guards the list, and counting users up from 0
+std::mutex g_clientListMutex;  // guards what follows, and counting users up from 0
 std::vector<std::shared_ptr<KivClient>>& ClientList() {
   static auto* list = new std::vector<std::shared_ptr<KivClient>>;  // in use until the process ends
   return *list;
+}
+
+// Held while a client is opened, so that a cluster gets one. Those of others need not wait.
+std::mutex& kivClientCreateMutex(const FCClusterConfEntry& cluster) {
+  static auto* mutexes = new std::map<const FCClusterConfEntry*, std::mutex>;
+  std::lock_guard lock(g_clientListMutex);
+  return (*mutexes)[&cluster];
 }
 
 // Closes clients that nobody has used for long.
@@ -57,6 +64,7 @@ void SetIfGiven(int threads, auto* setting) {
 }
 
 int InitOnce(const ConnectOptions& options) {
+  (void)InitGT(nullptr, options.logFile, options.maxstrlen);  // says itself what went wrong
   KivClientInitParams& params = clientInitParams;
   SetIfGiven(options.numThreadPoolThreads, &params.numThreadPoolThreads);
   SetIfGiven(options.numHighPriThreadPoolThreads, &params.highPriThreadPoolThreads);
@@ -71,11 +79,17 @@ int InitOnce(const ConnectOptions& options) {
   if (hdfsNumWriterThreads != 0) params.numWriters = hdfsNumWriterThreads;
   hdfsNumWriterThreads = params.get_numWriters();
   CommonInitOptions common{.numRpcThreads = options.numRpcThreads,
-                           .retryOnBindError = params.bindRetries};
+                           .retryOnBindError = params.bindRetries,
+                           .processName = options.processName,
+                           .numListenThreads = options.numListenThreads};
   if (const char* count = getenv("KIVO_CLIENT_NUM_RPC_THREADS"); count && atoi(count) >= 1) {
     common.numRpcThreads = atoi(count);
   }
-  if (!ccp) ccp = new FCClusterConfParser(options.coreSitePath);
+  if (!ccp) {
+    ccp = options.confFile
+              ? new FCClusterConfParser(options.confFile, true, true, options.coreSitePath)
+              : new FCClusterConfParser(options.coreSitePath);
+  }
   common.clusterName = ccp.load()->GetDefaultClusterName();
   if (int err = common_init(common)) return err;
   if (int err = hadoop_common_init(params)) return err;
@@ -115,7 +129,7 @@ int GetClient(FCClusterConfEntry* entry, ClientLease* lease, const ConnectOption
   if (!entry) return ENOENT;
   if (!options.newInstance && (*lease = ClientInUse(*entry))) return 0;
 
-  std::lock_guard creating(kivClientCreateMutex);
+  std::lock_guard creating(kivClientCreateMutex(*entry));
   if (!options.newInstance && (*lease = ClientInUse(*entry))) return 0;
   DivaIpPortInfo divas;
   if (FCClusterConfParser::GetClusterHostPorts(entry, &divas) == 0) return EHOSTUNREACH;

@@ -46,7 +46,12 @@ struct ConnectOptions {
   int numHighPriThreadPoolThreads = 0;
   int numDBAsyncWorkThreads = 0;
   int numFlusherThreads = 0;
-  const char* coreSitePath = nullptr;  // another site file than the installation's
+  int numListenThreads = 0;
+  const char* coreSitePath = nullptr;  // another site file than the installation's,
+  const char* confFile = nullptr;      // another clusters file
+  const char* logFile = nullptr;       // null: standard error
+  uint32_t maxstrlen = 64;             // of a text in a log line
+  const char* processName = nullptr;   // for its statistics
 };
 
 // Starts the library for an interface: log lines, the site file's options, the cluster table, the

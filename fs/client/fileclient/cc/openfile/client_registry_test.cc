@@ -4,6 +4,8 @@
 
 #include <filesystem>
 #include <fstream>
+#include <future>
+#include <thread>
 
 #include "fs/client/fileclient/cc/core/kivclient.h"
 #include "fs/client/fileclient/cc/openfile/client_options.h"
@@ -49,6 +51,30 @@ TEST_F(ClientRegistry, AClientOfOnesOwnEndsWithItsUser) {
   own = shared = {};
   EXPECT_TRUE(ownClient.expired());
   EXPECT_FALSE(sharedClient.expired());
+}
+
+TEST(ClientRegistryStart, OneClusterDoesNotWaitForAnother) {
+  standin::StandInCluster slow{{.name = "slow"}};
+  standin::StandInCluster quick{{.name = "quick"}};
+  const standin::KivoHome home{{&slow, &quick}};
+  ASSERT_EQ(init({.confFile = (home.path() + "/conf/kivo-clusters.conf").c_str(),
+                  .logFile = (home.path() + "/log").c_str()}),
+            0);
+  EXPECT_TRUE(std::filesystem::exists(home.path() + "/log"));
+
+  std::promise<void> asked, released;
+  slow.Inject(standin::Procedures::kAny, standin::Procedures::kAny, {.after = [&](standin::Call&) {
+                asked.set_value();
+                released.get_future().wait();
+              }});
+  std::jthread waits([] {
+    ClientLease client;
+    EXPECT_EQ(connectCluster("slow", 0, &client), 0);
+  });
+  asked.get_future().wait();
+  ClientLease client;
+  EXPECT_EQ(connectCluster("quick", 0, &client), 0);
+  released.set_value();
 }
 
 TEST_F(ClientRegistry, UsersOfTablesNeedTheirSettings) {
