@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "fs/client/fileclient/cc/core/fake_clock.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/common/errors.h"
@@ -120,6 +121,41 @@ TEST_F(PathOperations, NoFileIsHarmedInPlaceOfAnother) {
   replace("/c/d/file", "/c");
   EXPECT_EQ(removeRecursive(client, "/c/d"), 0);
   EXPECT_EQ(near.Contents("/c.1/d/file"), "old");
+}
+
+TEST_F(PathOperations, APathLeadsToWhatIsThereNow) {
+  FakeClock clock(NowMillis());
+  ClientLease other;
+  ASSERT_EQ(connectCluster("near", 0, &other, {.newInstance = true}), 0);
+  Located found;
+  std::vector<KivClntFileAttr> entries;
+  BlockHosts blocks;
+  std::unique_ptr<InodePlus> file;
+  const std::function<int()> kUses[] = {
+      [&] { return lookupattr(client, "/file", &found); },
+      [&] { return truncate(client, "/file", 1); },
+      [&] { return getBlockInfo(client, "/file", 0, 1, false, &blocks); },
+      [&] { return open(client, "/file", INPUT_STREAM, &file); },
+      [&] { return createHardlink(client, "/file", "/directory"); },
+      [&] { return readdirplus(client, "/directory", {}, &entries); },
+      [&] { return rename(client, "/file", "/directory"); },
+  };
+  for (const auto& use : kUses) {
+    // Both are known here, and then somebody else puts others in their place.
+    Write("/file", "old");
+    ASSERT_EQ(mkdirs(client, "/directory", {}), 0);
+    for (const char* path : {"/file", "/directory"}) EXPECT_EQ(lookupattr(client, path, &found), 0);
+    ASSERT_EQ(remove(other, "/directory", true), 0);
+    ASSERT_EQ(mkdirs(other, "/directory", {}), 0);
+    ASSERT_EQ(remove(other, "/file", false), 0);
+    ASSERT_EQ(create(other, "/file", OUTPUT_STREAM, {}, &file), 0);
+    EXPECT_EQ(file->write("new", 3), 3);
+    EXPECT_EQ(file->closeFile(), 0);
+    clock.Advance(std::chrono::seconds(3));
+    EXPECT_EQ(use(), 0) << &use - kUses;
+    file.reset();
+  }
+  EXPECT_EQ(near.Contents("/directory/file"), "new");
 }
 
 TEST_F(PathOperations, WhatCannotBeMovedReplacesNothing) {
