@@ -90,6 +90,21 @@ TEST_F(FilesTest, WhatIsBeingReadAheadIsNotTakenForWhatWasWrittenSince) {
   EXPECT_EQ(std::string_view(got, 7), "changed");
 }
 
+TEST_F(FilesTest, RemembersWhatWasReadAnywhere) {
+  const std::string bytes = Bytes(600'000);
+  ASSERT_GT(Write(*Open(OUTPUT_STREAM), 0, bytes), 0);
+  const auto file = Open(INPUT_STREAM);
+  file->readAhead(100'000, 300'000);
+  std::string got(200'000, 0);
+  ASSERT_EQ(file->readll(150'000, got.data(), got.size()), got.size());
+  EXPECT_TRUE(got == bytes.substr(150'000, got.size()));
+  const uint64_t asked = cluster.calls(FileServerProgramId, FileReadMCProc);
+  ASSERT_EQ(file->readll(200'000, got.data(), 100'000), 100'000);
+  EXPECT_EQ(cluster.calls(FileServerProgramId, FileReadMCProc), asked);
+  EXPECT_EQ(file->readll(599'990, got.data(), got.size()), 10);
+  EXPECT_EQ(file->curPos(), 0u);
+}
+
 TEST_F(FilesTest, IsReadInTheNameOfWhoOpenedIt) {
   ASSERT_GT(Write(*Open(OUTPUT_STREAM), 0, Bytes(9 << 20)), 0);
   std::unique_ptr<InodePlus> file;

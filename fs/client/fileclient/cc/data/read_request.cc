@@ -350,7 +350,8 @@ int KivClient::ReadRPC(const Fid& fid, const std::string& name, uint64_t startOf
   int more = 0;
   *eof = done < wanted;
   if (found.has_attr() && found.has_child()) {
-    *file = itab_->CreateOrUpdate(name.empty() ? fid : Fid(found.child()), found.attr());
+    *file = itab_->CreateOrUpdate(name.empty() ? fid : Fid(found.child()), found.attr(),
+                                  InodeTab::Update::kTouch);
     // The fid of a file holds no more than its beginning, as a rule.
     if (done < wanted && startOff + done < (*file)->fileSize()) {
       IOVHandler whole;

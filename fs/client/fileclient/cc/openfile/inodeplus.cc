@@ -121,6 +121,26 @@ tSize InodePlus::pread(uint64_t position, void* into, tSize length) {
   return done;
 }
 
+tSize InodePlus::readll(uint64_t position, void* into, tSize length) {
+  const Use use(*this);
+  if (!use) return -1;
+  tSize done = 0;
+  for (int got = 1; got > 0 && done < length; done += got) {
+    const size_t left = length - done;
+    got = pageCache_->Read(position + done, static_cast<uint8_t*>(into) + done, left,
+                           std::min(left, kFetch));
+    if (got < 0) return Fail(-got);
+  }
+  return done;
+}
+
+void InodePlus::readAhead(uint64_t position, size_t length) {
+  const Use use(*this);
+  for (size_t done = 0; use && done < length; done += kReadAheadUnit) {
+    pageCache_->ReadAhead(position + done, std::min(length - done, kReadAheadUnit));
+  }
+}
+
 tSize InodePlus::write(const void* bytes, tSize length) {
   const Use use(*this);
   if (!use) return -1;

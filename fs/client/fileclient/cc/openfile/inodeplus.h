@@ -38,6 +38,10 @@ class InodePlus {
   // At a position of the caller's.
   tSize pread(uint64_t position, void* into, tSize length);
   tSize pwrite(uint64_t position, const void* bytes, tSize length);
+  // The same as pread, but what was read lately need not be asked for again.
+  tSize readll(uint64_t position, void* into, tSize length);
+  // Starts to read a range for it, as far as there is room.
+  void readAhead(uint64_t position, size_t length);
 
   uint64_t curPos() const { return curPos_; }
   void seek(uint64_t position) { curPos_ = position; }
