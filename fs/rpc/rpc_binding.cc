@@ -64,6 +64,8 @@ void RpcBinding::GetData(RpcCallContext* context, std::span<const iovec> buffers
                          CallbackFunc dataRecd, void* arg, RpcWorkArea* wa) {
   wa->isReply_ = false;
   wa->callId = 0;
+  wa->programId = context->program()->programId();
+  wa->procedureId = context->getProcedureId();
   wa->context = context;
   wa->options = {.replyData = buffers};
   Post<&RpcPeer::GetDataStart>(this, wa, dataRecd, arg);

@@ -58,8 +58,8 @@ void RpcConnection::CloseConnection(int err) {
 
 void RpcConnection::Unsent(RpcWorkArea* wa, int err) {
   wa->LeaveQueue();
-  if (wa->responseReceived_) return module_.Complete(wa, wa->err);
   if (wa->isReply_) return module_.Complete(wa, err);
+  if (wa->responseReceived_) return module_.Complete(wa, wa->err);
   if (!peer_->calls_.Remove(wa)) {  // its reply is arriving on another connection
     wa->state_ = RpcWorkArea::InDataRead;
     return;

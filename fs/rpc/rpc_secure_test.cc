@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include <future>
+#include <random>
 
 #include "fs/common/cluster_options.h"
 #include "fs/common/errors.h"
@@ -213,6 +214,42 @@ TEST_F(SecureRpc, OnlyWhoIsHereMayEndTheProcess) {
   request.set_servicename(RpcServer::GetProcessName());
   client.Call(RpcAdminServerProgramId, RpcShutdownProc, request, &reply);
   EXPECT_EQ(reply.status(), EINVAL);
+}
+
+// Whatever a client with a good ticket says, and whenever it leaves, the others are served.
+TEST_F(SecureRpc, StrangeClients) {
+  constexpr std::pair<int, int> kProcedures[] = {{kId, kEcho},
+                                                 {SecureServerProgramId, 1},
+                                                 {SecureServerProgramId, 2},
+                                                 {ReservedProgramId, 2},
+                                                 {kId, 2},
+                                                 {RpcAdminServerProgramId, 2},
+                                                 {RpcAdminServerProgramId, 5},
+                                                 {ReservedProgramId, 3}};
+  std::mt19937 random(1);
+  auto maybe = [&](int one_in) { return random() % one_in == 0; };
+  request_.set_exchangeid(100000);  // bytes of data in the reply
+  for (int i = 0; i < 300; i++) {
+    standin::FrameClient client(port_, standin::MakeTicket(serverKey_, 1000 + random() % 2));
+    if (!maybe(4)) (void)client.Authenticate();
+    for (int frames = random() % 8; frames > 0; frames--) {
+      const auto [program, procedure] = kProcedures[random() % std::size(kProcedures)];
+      standin::Frame frame = client.Request(program, procedure, request_.SerializeAsString());
+      standin::FrameHeader& header = frame.header;
+      header.request = !maybe(5);
+      if (maybe(5)) header.connId = random() % 3;
+      if (maybe(5)) header.sessionKey = std::string(random() % 40, 'k');
+      if (maybe(5)) header.nextSessionKey = std::string(random() % 40, 'n');
+      if (maybe(5)) header.flags = random();
+      if (maybe(5)) header.epoch = random();
+      if (maybe(2)) frame.data = standin::Payload(std::string(random() % 100000, 'd'));
+      if (maybe(20)) frame.key.clear();
+      if (client.socket().Send(frame)) break;
+    }
+  }
+  standin::FrameClient client(port_, standin::MakeTicket(serverKey_, 1000));
+  ASSERT_EQ(client.Authenticate(), 0);
+  EXPECT_EQ(client.Call(kId, kEcho, request_, &reply_), 0);
 }
 
 TEST_F(SecureRpc, TicketsAreRenewedAndRevoked) {

@@ -114,6 +114,8 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   header.set_program_proc(uint32_t{wa->programId} << 16 | wa->procedureId);
   if (wa->isReply_) {
     wa->context->FillHeader(&header);
+    wa->seqNo = header.sequence();
+    wa->connId = header.connid();
   } else {
     wa->seqNo = ++sequence_;
     wa->connId = myConnId_;
