@@ -2,8 +2,6 @@
 // posts it to the module's thread.
 #include "fs/rpc/rpc_binding.h"
 
-#include <cassert>
-
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_context.h"

@@ -5,10 +5,8 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/common/security/security.h"
 #include "fs/rpc/rpc_admin.h"
 #include "fs/rpc/rpc_call.h"
-#include "fs/rpc/rpc_connect.h"
 #include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_program.h"
 #include "fs/rpc/rpc_server.h"
@@ -31,8 +29,6 @@ bool RunsHere(uint32_t queue) {
 }  // namespace
 
 void OpenConnections(RpcServer* server) {
-  Security::SetRunOnRpcQueue(
-      [](const std::function<int()>& step) { return RpcThr::RunOnModule(0, step); });
   auto* module = new RpcBindingInstance(server);
   server->ExportProgram(new SecureServer, module->queue());
   server->ExportProgram(new RpcAdminServer(module), module->queue());

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <memory>
 
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_server.h"

@@ -4,7 +4,6 @@
 #include <cerrno>
 
 #include "fs/common/errors.h"
-#include "fs/common/security/security.h"
 #include "fs/common/stats.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpc_binding_instance.h"

@@ -5,7 +5,6 @@
 // RpcThr::Initialize starts them.
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <memory>
