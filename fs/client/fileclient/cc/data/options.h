@@ -16,6 +16,10 @@ struct ReadOptions {
   uint64_t* localBytes = nullptr;  // set to how many bytes came through shared memory
   bool forceRemote = false;        // never that way
   bool forceSoftMount = false;     // gives up after three tries also on a hard mount
+
+  // Lets a server on this host write right into the buffers, if they are pages of shared memory.
+  // Set when it failed at that: the read has ended, but the server may write still.
+  bool* buffersLost = nullptr;
 };
 
 struct SyncOptions {

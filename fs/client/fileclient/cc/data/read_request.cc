@@ -104,11 +104,16 @@ class PieceReader {
                configuredLocalIO && attempt.binding->IsPeerOnSameHost() && BorrowPages();
     request_.set_isremote(!isLocal_);
     int err;
+    bool lost = false;
     if (isLocal_) {
       err = RpcThr::SendRequest(attempt.binding, FileServerProgramId,
                                 attempt.procedure | kRpcNeverTimesOut, &request_, &response_,
                                 {.encryptProtobuf = false});
-      if (err != 0) pages_.Abandon();  // the server may write into them still
+      if (err != 0) {  // the server may write into them still
+        pages_.Abandon();
+        lost = isDirect_;
+        if (lost) *options_.buffersLost = true;
+      }
     } else {
       if (encrypt_ && inode_ && inode_->encryptOnWire_) request_.set_wiresecurityenabled(true);
       const auto setUp = [](void* self, uint32_t length, bool) {
@@ -119,18 +124,26 @@ class PieceReader {
           {.iovSetup = setUp, .iovSetupArg = this, .encryptProtobuf = encrypt_});
     }
     const int status = err == 0 ? response_.status() : 0;
-    return {err, status, /*last=*/(status == ESTALE && inode_) || status == kErrTieredVolume};
+    return {err, status,
+            /*last=*/lost || (status == ESTALE && inode_) || status == kErrTieredVolume};
   }
 
-  // For the server to write into: a page for each that the piece touches.
+  // For the server to write into: a page for each that the piece touches. They are the buffers
+  // themselves, if these can be.
   bool BorrowPages() {
-    const size_t count = (inPage_ + length_ + BlockSize - 1) / BlockSize;
-    pages_ = PageSet(count);
-    if (!pages_.isShared()) return false;
+    isDirect_ = options_.buffersLost && inPage_ == 0 && shmem.IsPages(buffers_);
+    if (!isDirect_) {
+      pages_ = PageSet((inPage_ + length_ + BlockSize - 1) / BlockSize);
+      if (!pages_.isShared()) return false;
+    }
     request_.set_shmsegid(shmem.GetShmid());
-    for (size_t i = 0; i < count; ++i) request_.add_shmindex(shmem.GetPageIndex(pages_[i]));
+    for (const iovec& page : SharedPages()) {
+      request_.add_shmindex(shmem.GetPageIndex(page.iov_base));
+    }
     return true;
   }
+
+  std::span<const iovec> SharedPages() const { return isDirect_ ? buffers_ : pages_.vecs(); }
 
   // For the bytes that follow the reply. Plain ones go where they belong.
   std::span<const iovec> BuffersFor(uint32_t length) {
@@ -147,10 +160,10 @@ class PieceReader {
 
   // ---- Receiving
 
-  // What of the piece a block holds, once it is expanded. Blocks end where pages of the file do.
-  size_t SizeInFile(const ReadResponseBlockInfo& block, size_t done) const {
-    const size_t toPageEnd = BlockSize - (done == 0 ? inPage_ : 0);
-    return block.iscompressed() ? std::min(toPageEnd, response_.count() - done) : block.length();
+  // What of the piece the next block holds, once it is expanded: blocks end where pages of the file
+  // do.
+  size_t SizeInFile(size_t done) const {
+    return std::min<size_t>(BlockSize - (done == 0 ? inPage_ : 0), response_.count() - done);
   }
 
   // Whether the blocks make up the bytes that the reply promises, and those fit the piece.
@@ -158,11 +171,10 @@ class PieceReader {
     if (response_.count() > length_) return false;
     size_t done = 0;
     for (const ReadResponseBlockInfo& block : response_.blockinfo()) {
-      const size_t toPageEnd = BlockSize - (done == 0 ? inPage_ : 0);
-      const size_t size = SizeInFile(block, done);
-      if (size == 0 || size > toPageEnd || block.length() > BlockSize) return false;
+      const size_t size = SizeInFile(done);
+      if (size == 0 || block.length() > BlockSize) return false;
+      if (!block.iscompressed() && block.length() != size) return false;
       done += size;
-      if (done > response_.count()) return false;
     }
     return done == response_.count();
   }
@@ -178,10 +190,10 @@ class PieceReader {
     for (int i = 0; i < response_.blockinfo_size(); ++i) {
       const ReadResponseBlockInfo& block = response_.blockinfo(i);
       const size_t inPage = i == 0 ? inPage_ : 0;
-      const size_t size = SizeInFile(block, done);
+      const size_t size = SizeInFile(done);
       const void* source = nullptr;
       if (isLocal_) {
-        source = pages_[i] + inPage;
+        source = static_cast<std::byte*>(SharedPages()[i].iov_base) + inPage;
       } else if (!staged_.empty()) {
         if (staged.size() < block.length()) return Outcome::kDamaged;
         source = staged.data();
@@ -200,7 +212,7 @@ class PieceReader {
       if (crc != block.crc()) return Outcome::kDamaged;
       if (block.iscompressed()) {
         if (!Expand(block, source, inPage, size, done, &target)) return Outcome::kDamaged;
-      } else if (source) {
+      } else if (source && !(isLocal_ && isDirect_)) {
         target.CopyIn(source, size, done);
       }
       done += size;
@@ -250,7 +262,8 @@ class PieceReader {
   ReadFileRequest request_;
   ReadFileResponse response_;
   bool isLocal_ = false;
-  PageSet pages_;                // that the server wrote into, if it is local
+  bool isDirect_ = false;        // the server wrote into the buffers, if it is local
+  PageSet pages_;                // or else into these
   std::vector<uint8_t> staged_;  // what came compressed or encrypted
   iovec stagedVec_;
   size_t count_ = 0;

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/test_client.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/openfile/page_cache.h"
 #include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -109,6 +110,25 @@ TEST_F(ReadTest, GivesTheBytesOfAnyRangeByBothWays) {
   }
   EXPECT_EQ(Read(7, 0), "");
   EXPECT_FALSE(eof);
+}
+
+TEST_F(ReadTest, WhatAFailedServerMayStillWriteIntoHoldsNoBytes) {
+  const PageSet pages(8);
+  ASSERT_TRUE(pages.isShared());
+  bool lost = false;
+  EXPECT_EQ(client->ReadRPC(*file, 0, pages.vecs(), &eof, {.buffersLost = &lost}), 65536);
+  EXPECT_FALSE(lost);
+  EXPECT_EQ(memcmp(pages[7], &bytes[7 * 8192], 8192), 0);
+
+  Fail(Fault::Drop(), 2);
+  EXPECT_LT(client->ReadRPC(*file, 0, pages.vecs(), &eof, {.buffersLost = &lost}), 0);
+  EXPECT_TRUE(lost);
+
+  PageCache cache(*client, *file, 1 << 20, {});
+  std::string got(100'000, 'x');
+  EXPECT_EQ(cache.Read(5, reinterpret_cast<uint8_t*>(got.data()), got.size(), got.size()),
+            got.size());
+  EXPECT_TRUE(got == bytes.substr(5, got.size()));
 }
 
 TEST_F(ReadTest, OpensAFileWithItsFirstBytes) {

@@ -30,6 +30,7 @@ class PageSet {
 
   bool isShared() const { return fromShmem_; }
   int size() const { return static_cast<int>(pages_.size()); }
+  std::span<const iovec> vecs() const { return pages_; }
   std::byte* operator[](int i) const { return static_cast<std::byte*>(pages_[i].iov_base); }
 
   // Gives all but the first pages back.

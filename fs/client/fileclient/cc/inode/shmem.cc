@@ -130,6 +130,14 @@ bool Shmem::IovecUsesOnlyShmem(std::span<const iovec> iov) const {
   });
 }
 
+bool Shmem::IsPages(std::span<const iovec> iov) const {
+  return std::all_of(iov.begin(), iov.end(), [&](const iovec& page) {
+    uint32_t offset;
+    return Locate(page.iov_base, page.iov_len, &offset) && offset % kPageSize == 0 &&
+           (page.iov_len == kPageSize || &page == &iov.back());
+  });
+}
+
 uint32_t GetKivoGid() {
   std::string text;
   if (ReadFile(InstallPath("/conf/daemon.conf"), &text) != 0) return 0;

@@ -39,6 +39,8 @@ class Shmem {
   int GetShmid() const { return shmid_; }
   bool Locate(const void* bytes, size_t size, uint32_t* offset) const;
   bool IovecUsesOnlyShmem(std::span<const iovec> iov) const;
+  // Whether each vector is a page, the last one perhaps only its beginning.
+  bool IsPages(std::span<const iovec> iov) const;
 
   std::byte* GetShmBase() const { return base_; }
   uint64_t GetShmSize() const { return shmSize_; }

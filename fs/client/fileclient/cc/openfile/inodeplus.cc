@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint64_t kReadAheadFrom = 8 << 20;  // size of a file
 constexpr size_t kReadAheadUnit = 256 << 10;
-constexpr int kReadAheadUnits = 4;
+constexpr int kReadAheadUnits = 4;    // behind the one that is being read
 constexpr size_t kFetch = 512 << 10;  // at once, of files that are not read ahead
 constexpr size_t kMaxWrite = 1 << 20;
 constexpr size_t kMaxRead = 1 << 20;
@@ -50,7 +50,7 @@ InodePlus::InodePlus(ClientLease client, InodeRef inode, hdfsStreamType type)
       pageCache_(type & INPUT_STREAM
                      ? std::make_unique<PageCache>(
                            *client_, *inode_,
-                           raEnabled_ ? (kReadAheadUnits + 1) * kReadAheadUnit : kFetch,
+                           raEnabled_ ? (1 + kReadAheadUnits) * kReadAheadUnit : kFetch + BlockSize,
                            ThisThreadsUser())
                      : nullptr) {}
 
@@ -92,7 +92,7 @@ int InodePlus::ReadSequentially(uint64_t position, uint8_t* into, size_t length)
   }
   if (!raEnabled_) return pageCache_->Read(position, into, length, kFetch);
   const uint64_t unit = position / kReadAheadUnit * kReadAheadUnit;
-  for (int i = 1; i < kReadAheadUnits; ++i) {
+  for (int i = 1; i <= kReadAheadUnits; ++i) {
     const uint64_t next = unit + i * kReadAheadUnit;
     if (next < fileSize) pageCache_->ReadAhead(next, kReadAheadUnit);
   }
@@ -109,7 +109,7 @@ tSize InodePlus::pread(uint64_t position, void* into, tSize length) {
     const iovec piece{static_cast<uint8_t*>(into) + done,
                       std::min<size_t>(length - done, kMaxRead)};
     uint64_t version;
-    const int got = ReadLatest(*client_, *inode_, at, piece, &version, &hint);
+    const int got = ReadLatest(*client_, *inode_, at, {&piece, 1}, &version, {.hint = &hint});
     if (got < 0) {
       KTRACE(LibHdfsApiSupport, Err, "Read failed for file %s, error: %s(%d), startOff: %lu",
              inode_->name().c_str(), STRERROR(got), -got, at);

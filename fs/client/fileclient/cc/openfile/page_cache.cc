@@ -1,28 +1,27 @@
 #include "fs/client/fileclient/cc/openfile/page_cache.h"
 
-#include <cstring>
-
 #include "fs/client/fileclient/cc/core/backoff.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/fileclient/cc/openfile/read_ahead.h"
+#include "fs/common/iov.h"
 
 namespace kivo::fs {
 
 constexpr uint64_t kFreshMillis = 3000;
 
-int ReadLatest(KivClient& client, Inode& inode, uint64_t position, const iovec& into,
-               uint64_t* version, SecondaryFid* hint) {
-  inode.CheckIfReadOverlapsWrite(position, position + into.iov_len - 1, version);
+int ReadLatest(KivClient& client, Inode& inode, uint64_t position, std::span<const iovec> into,
+               uint64_t* version, const ReadOptions& options) {
+  inode.CheckIfReadOverlapsWrite(position, position + SizeOf(into) - 1, version);
   bool eof;
-  const int got = client.ReadRPC(inode, position, {&into, 1}, &eof, {.hint = hint});
+  const int got = client.ReadRPC(inode, position, into, &eof, options);
   if (got < 0 || !eof || position + got >= inode.fileSize() || !inode.HasPendingBuffers()) {
     return got;
   }
   // Bytes that go behind the range are on their way: the server does not know of the hole before
   // them yet.
   if (int err = inode.FlushBuffers()) return -std::abs(err);
-  return client.ReadRPC(inode, position, {&into, 1}, &eof, {.hint = hint});
+  return client.ReadRPC(inode, position, into, &eof, options);
 }
 
 PageCache::PageCache(KivClient& client, Inode& inode, size_t capacity,
@@ -37,9 +36,7 @@ PageCache::~PageCache() {
 PageCache::Runs::iterator PageCache::Find(uint64_t position) {
   for (auto run = runs_.begin(); run != runs_.end();) {
     if (!run->filling && run->users == 0 && !IsFresh(*run)) {
-      held_ -= run->bytes.size();
-      spare_.push_back(std::move(run->bytes));
-      run = runs_.erase(run);
+      run = Drop(run);
     } else if (run->Covers(position) && (run->filling || IsFresh(*run))) {
       return run;
     } else {
@@ -56,45 +53,49 @@ bool PageCache::IsFresh(const Run& run) const {
   return NowMillis() <= run.fetchedAt + kFreshMillis;
 }
 
-// A run to be filled, with room made for it by dropping others. The end: no room.
+PageCache::Runs::iterator PageCache::Drop(Runs::iterator run) {
+  held_ -= run->size;
+  return runs_.erase(run);
+}
+
+// A run to be filled with the pages of a range. Room is made for it by dropping others. The end: no
+// room.
 PageCache::Runs::iterator PageCache::Add(uint64_t position, size_t length) {
-  for (auto run = runs_.begin(); run != runs_.end() && held_ + length > capacity_;) {
-    if (run->filling || run->users > 0) {
-      ++run;
-      continue;
-    }
-    held_ -= run->bytes.size();
-    spare_.push_back(std::move(run->bytes));
-    run = runs_.erase(run);
+  const uint64_t start = position / BlockSize * BlockSize;
+  const size_t pages = (position + length - start + BlockSize - 1) / BlockSize;
+  const size_t size = pages * BlockSize;
+  for (auto run = runs_.begin(); run != runs_.end() && held_ + size > capacity_;) {
+    run = run->filling || run->users > 0 ? std::next(run) : Drop(run);
   }
-  if (held_ + length > capacity_) return runs_.end();
-  std::vector<uint8_t> bytes;
-  if (!spare_.empty()) {
-    bytes = std::move(spare_.back());
-    spare_.pop_back();
-  }
-  spare_.clear();
-  bytes.resize(length);
-  held_ += length;
-  runs_.push_back({.start = position,
-                   .size = length,
+  if (held_ + size > capacity_) return runs_.end();
+  held_ += size;
+  runs_.push_back({.start = start,
+                   .size = size,
                    .valid = 0,
                    .err = 0,
                    .filling = true,
                    .users = 0,
                    .version = 0,
                    .fetchedAt = 0,
-                   .bytes = std::move(bytes)});
+                   .pages = PageSet(pages)});
   return std::prev(runs_.end());
 }
 
-void PageCache::Fill(Run* run) {
+void PageCache::Fill(Run* run, bool ahead) {
   int got;
   uint64_t version;
   {
     std::optional<ScopedIdentity> asReader;
     if (reader_) asReader.emplace(*reader_);
-    got = ReadLatest(client_, inode_, run->start, {run->bytes.data(), run->size}, &version);
+    bool lost = false;
+    got = ReadLatest(client_, inode_, run->start, run->pages.vecs(), &version,
+                     {.buffersLost = &lost});
+    if (lost) {
+      run->pages.Abandon();
+      run->pages = PageSet(run->size / BlockSize);
+      got = ReadLatest(client_, inode_, run->start, run->pages.vecs(), &version,
+                       {.forceRemote = true});
+    }
   }
   std::lock_guard lock(mutex_);
   run->valid = std::max(0, got);
@@ -102,7 +103,8 @@ void PageCache::Fill(Run* run) {
   run->version = version;
   run->fetchedAt = NowMillis();
   run->filling = false;
-  changed_.notify_all();
+  if (ahead) --numActiveRA_;
+  changed_.notify_all();  // the cache may be gone as soon as the lock is left
 }
 
 int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetch) {
@@ -119,11 +121,12 @@ int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetc
     if (run == runs_.end()) {  // all room is in use: the bytes go straight to the caller
       lock.unlock();
       uint64_t version;
-      return ReadLatest(client_, inode_, position, {into, length}, &version);
+      const iovec bytes{into, length};
+      return ReadLatest(client_, inode_, position, {&bytes, 1}, &version);
     }
     ++run->users;
     lock.unlock();
-    Fill(&*run);
+    Fill(&*run, false);
     lock.lock();
   } else {
     ++run->users;
@@ -133,7 +136,9 @@ int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetc
   const size_t count = std::min(length, run->valid - std::min(run->valid, offset));
   if (count > 0) {
     lock.unlock();
-    memcpy(into, run->bytes.data() + offset, count);
+    IOVHandler bytes;
+    bytes.Init(run->pages.vecs(), run->size);
+    bytes.CopyOut(into, count, offset);
     lock.lock();
   }
   --run->users;
@@ -153,12 +158,7 @@ void PageCache::ReadAhead(uint64_t position, size_t length) {
   if (run == runs_.end()) return;
   ++numActiveRA_;
   lock.unlock();
-  const auto work = [this, run] {
-    Fill(&*run);
-    std::lock_guard lock(mutex_);  // the cache may be gone as soon as this is left
-    --numActiveRA_;
-    changed_.notify_all();
-  };
+  const auto work = [this, run] { Fill(&*run, true); };
   if (!kivo::fs::ReadAhead(work)) work();
 }
 

@@ -1,7 +1,7 @@
 // What one open file has read lately, and what it is reading ahead.
 //
-// Bytes lie in runs, as they were fetched. A run counts for three seconds, unless this client
-// writes to the file meanwhile. Any thread may read.
+// Bytes lie in runs of whole pages, as they were fetched. A run counts for three seconds, unless
+// this client writes to the file meanwhile. Any thread may read.
 #pragma once
 
 #include <sys/uio.h>
@@ -10,21 +10,21 @@
 #include <cstdint>
 #include <list>
 #include <mutex>
-#include <vector>
+#include <span>
 
 #include "fs/client/fileclient/cc/core/thread_identity.h"
+#include "fs/client/fileclient/cc/data/options.h"
+#include "fs/client/fileclient/cc/inode/page_set.h"
 
 namespace kivo::fs {
 
 class Inode;
 class KivClient;
 
-struct SecondaryFid;
-
 // Reads a range of a file as this client has written it, what is still on its way included. Returns
 // how many bytes there were, or a negative error. What was read counts for `version`.
-int ReadLatest(KivClient& client, Inode& inode, uint64_t position, const iovec& into,
-               uint64_t* version, SecondaryFid* hint = nullptr);
+int ReadLatest(KivClient& client, Inode& inode, uint64_t position, std::span<const iovec> into,
+               uint64_t* version, const ReadOptions& options = {});
 
 class PageCache {
  public:
@@ -47,14 +47,14 @@ class PageCache {
  private:
   struct Run {
     uint64_t start;
-    size_t size;   // asked for
-    size_t valid;  // there; less than asked for at the end of the file
+    size_t size;   // of the pages
+    size_t valid;  // bytes there; less at the end of the file
     int err;
     bool filling;
     int users;
     uint64_t version;    // of the file, when the bytes were asked for
     uint64_t fetchedAt;  // in milliseconds
-    std::vector<uint8_t> bytes;
+    PageSet pages;
 
     bool Covers(uint64_t position) const { return position >= start && position - start < size; }
   };
@@ -63,7 +63,8 @@ class PageCache {
   Runs::iterator Find(uint64_t position);
   bool IsFresh(const Run& run) const;
   Runs::iterator Add(uint64_t position, size_t length);
-  void Fill(Run* run);
+  Runs::iterator Drop(Runs::iterator run);
+  void Fill(Run* run, bool ahead);
 
   KivClient& client_;
   Inode& inode_;
@@ -75,7 +76,6 @@ class PageCache {
   Runs runs_;  // the longest unused first
   size_t held_ = 0;
   int numActiveRA_ = 0;
-  std::vector<std::vector<uint8_t>> spare_;  // buffers of runs that are gone
 };
 
 }  // namespace kivo::fs

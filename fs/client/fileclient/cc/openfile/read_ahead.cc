@@ -20,8 +20,10 @@ class RAList {
 
   bool enq(std::function<void()> work) {
     if (numThreads_ == 0) return false;
-    std::lock_guard lock(mutex_);
-    work_.push_back(std::move(work));
+    {
+      std::lock_guard lock(mutex_);
+      work_.push_back(std::move(work));
+    }
     added_.notify_one();
     return true;
   }
