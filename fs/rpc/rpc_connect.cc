@@ -72,6 +72,8 @@ int ConnectTo(const RpcServer& server, const IpAddr& serverIp, uint16_t port, Un
   return bySubnet ? EHOSTUNREACH : err;
 }
 
+void GiveUpEarly(int socket) { SetOption(socket, IPPROTO_TCP, TCP_SYNCNT, 3); }
+
 void StartKeepalive(int socket) {
   const int timeout = RpcBinding::timeoutSeconds_;
   if (timeout < 100) return;

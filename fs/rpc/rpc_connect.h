@@ -15,6 +15,10 @@ class RpcServer;
 [[nodiscard]] int ConnectTo(const RpcServer& server, const IpAddr& serverIp, uint16_t port,
                             UniqueFd* socket);
 
+// For one of several addresses: the connect fails after some 15 seconds without an answer, not
+// after minutes in which calls would wait for it though the others have failed.
+void GiveUpEarly(int socket);
+
 // Lets the system find out that the peer's host has gone, in half the time-out of a call.
 void StartKeepalive(int socket);
 

@@ -70,6 +70,7 @@ int RpcPeer::Connect() {
     RPC_TRACE(3, "Connect to peer [%s]:%u, binding %p sock %d, err %d", ip.toString().c_str(),
               port_, this, socket.get(), err);
     if (err) continue;
+    if (addresses.size() > 1) GiveUpEarly(socket.get());
     auto conn = std::make_unique<RpcConnection>(&module_, std::move(socket), ip, listenPort_);
     if ((err = conn->Open())) continue;
     conn->peer_ = this;
