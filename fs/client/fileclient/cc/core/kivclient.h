@@ -544,8 +544,8 @@ class KivClient : public std::enable_shared_from_this<KivClient> {
   [[nodiscard]] int DoPathWalk(PathWalk* walk, const LookupOptions& options);
   [[nodiscard]] int FollowPath(std::string_view path, const LookupOptions& options, uint32_t uid,
                                KivClntFileAttr* attr, std::optional<PathWalk>* walk);
-  [[nodiscard]] int OpenFound(const KivClntFileAttr& attr, bool failIfNotRegular, std::string name,
-                              InodeRef* file);
+  [[nodiscard]] int OpenFound(const KivClntFileAttr& attr, uint64_t asked, bool failIfNotRegular,
+                              std::string name, InodeRef* file);
   [[nodiscard]] int MakeDirectory(const Fid& parent, const std::string& name,
                                   const MkdirOptions& options, KivClntFileAttr* made);
   [[nodiscard]] int FindDirectory(std::string_view path, Fid* directory, std::string* trailpath,

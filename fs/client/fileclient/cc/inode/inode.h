@@ -152,6 +152,7 @@ class Inode {
   friend class InodeRef;
   friend class InodeTab;
   friend class KivClntWriteBuffer;
+  friend class LearntAttrs;
 
   using Lock = std::unique_lock<std::mutex>;
 
@@ -176,6 +177,7 @@ class Inode {
 
   std::atomic<uint32_t> ref_ = 0;
   bool markDeleted_ = false;  // unlinked when the last user has gone
+  uint64_t changed_ = 0;      // the last of the table's changes that was one of this file
   std::list<Inode*>::iterator lru_;
 
   // ---- Attributes

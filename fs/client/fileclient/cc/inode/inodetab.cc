@@ -22,7 +22,10 @@ void InodeRef::ResetUnlessLast() {
   }
 }
 
+bool LearntAttrs::AreOutdated(const Inode& inode) const { return inode.changed_ > asked_; }
+
 void LearntAttrs::GiveTo(Inode* inode, bool touch) const {
+  if (AreOutdated(*inode)) return;
   if (record_) inode->SetAttrs(*record_, touch);
   if (message_) inode->SetAttrsFromMsg(*message_, touch);
 }
@@ -59,6 +62,16 @@ InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const LearntAttrs& attrs, Upda
 void InodeTab::Refresh(const Fid& fid, const LearntAttrs& attrs) {
   std::lock_guard lock(itabMtx_);
   if (Inode* inode = Find(fid)) attrs.GiveTo(inode, true);
+}
+
+void InodeTab::Changed(const Fid& fid, const LearntAttrs& attrs) {
+  std::lock_guard lock(itabMtx_);
+  Inode* inode = Find(fid);
+  if (!inode) return;
+  // Of two changes at once it can't be told which came last.
+  if (attrs.AreOutdated(*inode)) inode->OutdateAttrs();
+  attrs.GiveTo(inode, true);
+  inode->changed_ = ++changes_;
 }
 
 InodeRef InodeTab::Lookup(const Fid& fid) {

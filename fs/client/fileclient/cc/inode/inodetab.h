@@ -4,6 +4,7 @@
 // table or a stripelet stays, with what is known of it, until its place is needed.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <list>
@@ -52,18 +53,26 @@ class InodeRef {
   Inode* inode_ = nullptr;
 };
 
-// What a caller has learnt of a file: a record, or the attributes of a reply.
+// What a caller has learnt of a file: a record, or the attributes of a reply. `asked` is what
+// InodeTab::changes() said before: an answer that comes late must not undo what was changed since.
 class LearntAttrs {
  public:
-  LearntAttrs() = default;
-  LearntAttrs(const KivClntFileAttr& record) : record_(&record) {}  // NOLINT: all the same thing
-  LearntAttrs(const AttrMsg& message) : message_(&message) {}       // NOLINT
+  static constexpr uint64_t kNow = ~uint64_t{0};
 
+  LearntAttrs() = default;
+  LearntAttrs(const KivClntFileAttr& record, uint64_t asked = kNow)  // NOLINT: all the same thing
+      : record_(&record), asked_(asked) {}
+  LearntAttrs(const AttrMsg& message, uint64_t asked = kNow)  // NOLINT
+      : message_(&message), asked_(asked) {}
+
+  // With the table's mutex held.
+  bool AreOutdated(const Inode& inode) const;
   void GiveTo(Inode* inode, bool touch) const;
 
  private:
   const KivClntFileAttr* record_ = nullptr;
   const AttrMsg* message_ = nullptr;
+  uint64_t asked_ = kNow;
 };
 
 class InodeTab {
@@ -89,6 +98,9 @@ class InodeTab {
   // Takes over what the server just told of a file, if the file is known. Nothing is remembered of
   // others: nobody would hear of their changes.
   void Refresh(const Fid& fid, const LearntAttrs& attrs);
+  // The same when this client has changed them.
+  void Changed(const Fid& fid, const LearntAttrs& attrs);
+  uint64_t changes() const { return changes_; }
   // The inode of a file that somebody uses, else none.
   InodeRef Lookup(const Fid& fid);
 
@@ -142,8 +154,9 @@ class InodeTab {
 
   std::mutex itabMtx_;  // guards what follows, and in every inode what its header says
   std::unordered_map<Fid, Inode*> inodes_;
-  std::list<Inode*> lru_;  // those that nobody uses, the longest unused first
-  int numBuffers_ = 0;     // write buffers of all inodes
+  std::list<Inode*> lru_;              // those that nobody uses, the longest unused first
+  std::atomic<uint64_t> changes_ = 0;  // also read without it
+  int numBuffers_ = 0;                 // write buffers of all inodes
   std::condition_variable noBuffers_;
 };
 

@@ -48,6 +48,7 @@ int KivClient::Create(const Fid& parent, const std::string& name, const KivClntF
                     .fid = parent,
                     .isUpdate = true,
                     .timesSent = &timesSent};
+  const uint64_t asked = itab_->changes();
   int err = MakeEntry(*this, call, name, &request, &response);
 
   const AttrMsg& attr = response.postchildattr();
@@ -59,7 +60,7 @@ int KivClient::Create(const Fid& parent, const std::string& name, const KivClntF
     } else if (!response.has_postchildattr() || child.cid == 0) {
       if (err == 0) err = EIO;
     } else {
-      *file = itab_->CreateOrUpdate(child, attr, InodeTab::Update::kTouch);
+      *file = itab_->CreateOrUpdate(child, {attr, asked}, InodeTab::Update::kTouch);
       if ((*file)->name().empty()) (*file)->SetName(parent, name);
     }
   }

@@ -16,8 +16,9 @@ std::atomic<bool> g_isNfs4Client = false;
 
 int KivClient::GetAttr(const Fid& fid, KivClntFileAttr* attr, const GetAttrOptions& options) {
   if (!options.skipCacheRead && itab_->FillFattrFromInodeCache(fid, attr, isFuseClient_)) return 0;
+  const uint64_t asked = itab_->changes();
   if (int err = DoGetAttr(fid, attr, options)) return err;
-  itab_->Refresh(attr->fid, *attr);
+  itab_->Refresh(attr->fid, {*attr, asked});
   return 0;
 }
 

@@ -112,6 +112,7 @@ int KivClient::LookupFid(std::string_view path, Fid* fid, KivClntFileAttr* attr,
     fidCache_->DeleteFidCacheEntry(path);
   }
 
+  const uint64_t asked = itab_->changes();
   std::optional<PathWalk> walk;
   const int err = FollowPath(path, options, uid, attr, &walk);
   if (err == 0 || err == ES3Bucket) *fid = walk->found().fid;
@@ -123,7 +124,7 @@ int KivClient::LookupFid(std::string_view path, Fid* fid, KivClntFileAttr* attr,
            static_cast<int>(path.size()), path.data());
     return err;
   }
-  if (walk->found().valid && !isFuseClient_) itab_->Refresh(*fid, walk->found());
+  if (walk->found().valid && !isFuseClient_) itab_->Refresh(*fid, {walk->found(), asked});
   if (isWholePath) fidCache_->CreateFidCacheEntry(path, {*fid, uid, walk->learnt()});
   return 0;
 }

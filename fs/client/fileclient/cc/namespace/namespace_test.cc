@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "fs/client/fileclient/cc/core/fake_clock.h"
 #include "fs/client/fileclient/cc/core/test_client.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
@@ -373,6 +375,19 @@ TEST_F(NamespaceTest, AttributesChangeAsAsked) {
   EXPECT_EQ(client->GetFileSize(fid, &size), 0);
   EXPECT_EQ(size, 100u);
   EXPECT_EQ(Calls(GetattrProc), 3u);
+
+  // An answer that comes late undoes nothing.
+  Fail(GetattrProc, Fault::Delay(std::chrono::milliseconds(100)));
+  std::thread late([&] {
+    KivClntFileAttr old;
+    EXPECT_EQ(client->GetAttr(fid, &old, {.skipCacheRead = true}), 0);
+  });
+  while (Calls(GetattrProc) == 0) std::this_thread::yield();
+  change.mask = ModeBit;
+  change.mode = 0640;
+  EXPECT_EQ(client->SetAttr(fid, change), 0);
+  late.join();
+  EXPECT_EQ(file->fattr().mode, 0640);
 }
 
 TEST_F(NamespaceTest, ListingsGoOnWhereTheyEnded) {

@@ -40,14 +40,14 @@ int Failed(std::string_view operation, std::string_view name, int err) {
 }  // namespace
 
 // What the opens have in common once they know the file. `name` is for log lines.
-int KivClient::OpenFound(const KivClntFileAttr& attr, bool failIfNotRegular, std::string name,
-                         InodeRef* file) {
+int KivClient::OpenFound(const KivClntFileAttr& attr, uint64_t asked, bool failIfNotRegular,
+                         std::string name, InodeRef* file) {
   if (failIfNotRegular && attr.fileType != FTRegular && attr.fileType != FTSymlink) {
     KTRACE(Client, Err, "Open failed for file %s, attempt to open a %s", name.c_str(),
            KindOf(attr.fileType));
     return EINVAL;
   }
-  *file = itab_->CreateOrUpdate(attr.fid, attr);
+  *file = itab_->CreateOrUpdate(attr.fid, {attr, asked});
   if ((*file)->name().empty()) (*file)->SetName(attr.parentFid, std::move(name));
   return 0;
 }
@@ -55,28 +55,31 @@ int KivClient::OpenFound(const KivClntFileAttr& attr, bool failIfNotRegular, std
 int KivClient::Open(std::string_view path, InodeRef* file, bool failIfNotRegular,
                     std::string* trailpath, const Fid* start) {
   file->Reset();
+  const uint64_t asked = itab_->changes();
   Fid fid;
   KivClntFileAttr attr;
   if (int err = LookupFid(path, &fid, &attr, trailpath, {.start = start})) {
     return Failed("Open", path, err);
   }
-  return OpenFound(attr, failIfNotRegular, std::string(path), file);
+  return OpenFound(attr, asked, failIfNotRegular, std::string(path), file);
 }
 
 int KivClient::Open(const Fid& fid, InodeRef* file, bool failIfNotRegular) {
   file->Reset();
+  const uint64_t asked = itab_->changes();
   KivClntFileAttr attr;
   if (int err = GetAttr(fid, &attr, {.skipCacheRead = true})) {
     KTRACE(Client, Debug, "GetAttr failed error %s(%d) when trying to open file %s", STRERROR(err),
            err, fid.Text().c_str());
     return err;
   }
-  return OpenFound(attr, failIfNotRegular, fid.Text(), file);
+  return OpenFound(attr, asked, failIfNotRegular, fid.Text(), file);
 }
 
 int KivClient::OpenFid(const Fid& parent, std::string_view name, std::span<const IpAddr> ips,
                        std::span<const uint16_t> ports, InodeRef* file) {
   file->Reset();
+  const uint64_t asked = itab_->changes();
   AddIpsToCache(parent.cid, ips, ports, "OpenFid");
   Fid fid;
   KivClntFileAttr attr;
@@ -85,7 +88,7 @@ int KivClient::OpenFid(const Fid& parent, std::string_view name, std::span<const
     return Failed("OpenFid", name, err);
   }
   if (attr.fileType == FTSymlink) return EINVAL;
-  return OpenFound(attr, /*failIfNotRegular=*/true, std::string(name), file);
+  return OpenFound(attr, asked, /*failIfNotRegular=*/true, std::string(name), file);
 }
 
 int KivClient::OpenFidWithParams(const Fid& fid, std::span<const IpAddr> ips,

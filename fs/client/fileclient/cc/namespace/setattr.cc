@@ -67,6 +67,7 @@ int KivClient::SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm,
   } else if (flush) {
     (void)itab_->FlushBuffers(fid);
   }
+  const uint64_t asked = itab_->changes();
   const int err = DoSetAttr(&request, &response);
   // Also after an error: the server may have done it, and only its answer was lost.
   if (mask & TruncateBit) fidmap_->ClearAllEntriesForFid(fid);
@@ -82,7 +83,7 @@ int KivClient::SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm,
     itab_->IncrementVersion(fid, mask & TruncateBit ? attr.fileSize : 0);
   }
   if (!response.has_attr()) return retAttr ? GetAttr(fid, retAttr, {.skipCacheRead = true}) : 0;
-  itab_->Refresh(fid, response.attr());
+  itab_->Changed(fid, {response.attr(), asked});
   if (retAttr) {
     GetAttrFromMsg(response.attr(), retAttr);
     retAttr->fid = fid;
