@@ -59,8 +59,9 @@ int create(const ClientLease& client, const std::string& path, hdfsStreamType ty
   const int err = TwiceIfStale(parent, [&] {
     int err = Locate(client, parentPath, &parent, {.needsAttr = false});
     if (err == ENOENT) {
+      const int mode = wanted.mode | 0300;  // or nothing could be made in them
       err = mkdirs(client, parentPath,
-                   {.mode = wanted.mode, .mask = wanted.mask, .chunkSize = wanted.chunkSize});
+                   {.mode = mode, .mask = wanted.mask, .chunkSize = wanted.chunkSize});
       if (err == 0) err = Locate(client, parentPath, &parent, {.needsAttr = false});
     }
     if (err != 0) return err;

@@ -71,11 +71,11 @@ TEST_F(PathOperations, ALinkMayNameAHostOfAnotherCluster) {
 
 TEST_F(PathOperations, ANewFileGetsTheDirectoriesItNeeds) {
   std::unique_ptr<InodePlus> file;
-  ASSERT_EQ(create(client, "/a/b/file", OUTPUT_STREAM, {.mode = 0750}, &file), 0);
+  ASSERT_EQ(create(client, "/a/b/file", OUTPUT_STREAM, {.mode = 0450}, &file), 0);
   Located found;
-  for (const char* made : {"/a", "/a/b", "/a/b/file"}) {
+  for (const auto& [made, mode] : {std::pair("/a", 0750), {"/a/b", 0750}, {"/a/b/file", 0450}}) {
     EXPECT_EQ(lookupattr(client, made, &found), 0);
-    EXPECT_EQ(found.attr.mode & 0777, 0750) << made;
+    EXPECT_EQ(found.attr.mode & 0777, mode) << made;
   }
   // Somebody else puts another directory in its place.
   ClientLease other;
