@@ -23,6 +23,7 @@ namespace {
 constexpr int kBlockSize = BlockSize;
 constexpr int kClusterSize = ClusterSize;
 constexpr int kStagingPages = 16;          // two clusters, which a buffer never exceeds
+constexpr int kFewPages = 2;               // will do for many a file
 constexpr uint32_t kMaxCount = 512 << 10;  // file bytes, of which compression leaves less
 // The vectors of a buffer that takes another cluster, and what the writer's own may add to them.
 constexpr int kMaxIovBefore = 48;
@@ -38,6 +39,8 @@ uint32_t CompressorFor(const Inode& inode, const WriteOptions& options) {
 int ClusterLenToAdd(const ChunkWrite& write) {
   return std::min<int>(kClusterSize - write.clusterOff % ClusterSize, write.lenLeft);
 }
+
+int PagesOf(int bytes) { return (bytes + kBlockSize - 1) / kBlockSize; }
 
 // The writer's vectors that hold the next bytes.
 int CountPieces(const ChunkWrite& write, int length) {
@@ -110,7 +113,10 @@ void KivClntWriteBuffer::AddCluster(ChunkWrite* write, const WriteOptions& optio
                                                      : inode_->fattr(&KivClntFileAttr::canCompress);
   const int length = ClusterLenToAdd(*write);
   direct = direct && !canCompress && CountPieces(*write, length) < kMaxDirectIov;
-  if (!direct && pages_.size() == 0) pages_ = PageSet(kStagingPages);
+  if (!direct) {
+    const int pages = PagesOf(ctotal_) + PagesOf(write->clusterOff % BlockSize + length);
+    pages_.Grow(pages <= kFewPages ? kFewPages : kStagingPages);
+  }
 
   const int head = std::min<int>(length, -write->clusterOff % BlockSize);
   const int whole = (length - head) / kBlockSize * kBlockSize;
@@ -132,7 +138,7 @@ void KivClntWriteBuffer::AddRaw(ChunkWrite* write, int length, bool direct, bool
     const int size = std::min(length, kBlockSize - inBlock);
     WriteRequestBlockInfo* block;
     if (inBlock == 0 || writeReq_->blockinfo_size() == 0) {
-      ctotal_ = (ctotal_ + kBlockSize - 1) / kBlockSize * kBlockSize;
+      ctotal_ = PagesOf(ctotal_) * kBlockSize;
       block = writeReq_->add_blockinfo();
       block->set_iscompressed(false);
     } else {

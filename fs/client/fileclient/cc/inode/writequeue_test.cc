@@ -65,8 +65,11 @@ TEST(Shmem, LendsPagesThatTheDaemonsGroupReaches) {
   EXPECT_TRUE(isShared(shared));
   EXPECT_FALSE(isShared(PageSet(16)));
   shared.Trim(3);
+  shared.Grow(20);
+  EXPECT_FALSE(isShared(shared));
   EXPECT_TRUE(isShared(PageSet(16)));
   shared.Abandon();
+  EXPECT_EQ(shared.size(), 17);
   shared = PageSet();
   EXPECT_FALSE(isShared(PageSet(17)));
 }
