@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cerrno>
+#include <climits>
 
 namespace kivo::fs {
 
@@ -15,6 +16,9 @@ inline constexpr int kErrTieredVolume = 20023;
 inline constexpr int kErrTierOverwrite = 20024;      // the range was overwritten during a tier read
 inline constexpr int kErrAuthenticateAgain = 20025;  // the server wants to see the ticket again
 inline constexpr int kErrQuickRetry = 20028;         // the server asks for another try at once
+
+// An error code of either sign as a positive one: callers tell failures by their sign.
+constexpr int PositiveCode(int code) { return code >= 0 ? code : code == INT_MIN ? EIO : -code; }
 
 // The text of an error code, of either sign. Never null.
 const char* STRERROR(int code);

@@ -90,7 +90,7 @@ int Rename(StandInCluster& c, Node* to, const RenameRequest& request, RenameResp
   Node* replaced = c.tree.Child(*to, request.dstname());
   if (!moved) return ENOENT;
   const bool directory = moved->attr->type() == FTDirectory;
-  for (const Node* above = to; directory; above = c.tree.Find(above->attr->parent())) {
+  for (const Node* above = to; directory && above; above = c.tree.Find(above->attr->parent())) {
     if (above == moved) return EINVAL;
     if (above->fid == Fid(above->attr->parent())) break;
   }

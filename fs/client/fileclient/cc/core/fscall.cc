@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/core/process_init.h"
 #include "fs/client/fileclient/cc/core/rpc_reply.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/common/errors.h"
 #include "fs/common/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rpc_binding.h"
@@ -56,7 +57,8 @@ void LogNoServer(CidCache& cache, const FsCall& call, const FsDescribe& describe
 
 FsReply SendCounted(const FsSend& send, const FsTry& attempt) {
   ClientStatsRpcStart(FileServerProgramId, attempt.procedure);
-  const FsReply reply = send(attempt);
+  FsReply reply = send(attempt);
+  reply.status = PositiveCode(reply.status);
   ClientStatsRpcEnd(FileServerProgramId, attempt.procedure);
   return reply;
 }

@@ -71,8 +71,10 @@ TEST_F(CallFileServerTest, TriesAgainAsTheServersWish) {
   EXPECT_EQ(Getattr(*client), 0);
   Fail(GetattrProc, Fault::Status(ESTALE), 2);
   EXPECT_EQ(Getattr(*client), ESTALE);
-  Fail(GetattrProc, Fault::Status(EACCES));
-  EXPECT_EQ(Getattr(*client), EACCES);
+  for (const auto& [status, err] : {std::pair(EACCES, EACCES), {-EACCES, EACCES}, {INT_MIN, EIO}}) {
+    Fail(GetattrProc, Fault::Status(status));
+    EXPECT_EQ(Getattr(*client), err);
+  }
   EXPECT_EQ(clock.TakeSleeps(), Sleeps{});
 }
 

@@ -125,7 +125,7 @@ int KivClient::HandleRpcReply(const RpcTry& sent, int err, int status, int* numT
 int KivClient::GetRespStatus(uint16_t progId, uint16_t procId,
                              const google::protobuf::MessageLite* resp) {
   if (!resp) return -1;
-  return StatusOf(ReplyReader::kClient, progId, procId, *resp).value_or(EINVAL);
+  return PositiveCode(StatusOf(ReplyReader::kClient, progId, procId, *resp).value_or(EINVAL));
 }
 
 namespace {

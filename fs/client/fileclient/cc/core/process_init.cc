@@ -23,6 +23,7 @@
 #include "fs/common/gtrace.h"
 #include "fs/common/ipaddr.h"
 #include "fs/common/trace.h"
+#include "fs/proto/runtime_log.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_call.h"
 
@@ -143,6 +144,7 @@ int common_init(const CommonInitOptions& options) {
   static const int watched = pthread_atfork(nullptr, nullptr, [] { g_isForkedChild = true; });
   if (watched != 0) return watched;
   (void)InitGT(nullptr, nullptr, 64);  // says itself what went wrong; log lines then go nowhere
+  TraceProtobufRuntime();
   SetRpcTimeoutSec(kRpcTimeoutSec);
   if (options.numRpcThreads != 0) {
     if (int err = StartRpc(options)) return err;

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/openfile/page_cache.h"
+#include "fs/common/checksum.h"
 #include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -23,6 +24,7 @@ using standin::Payload;
 using standin::StandInCluster;
 
 constexpr uint64_t kChunk = 128 << 10;
+constexpr uint64_t kPage = 9 * BlockSize;  // where one begins
 
 // Bytes that shrink when compressed, with a hole of whole chunks.
 std::string Pattern(size_t size) {
@@ -183,6 +185,17 @@ TEST_F(ReadTest, MendsWhatCanBeMended) {
     Fail(fault, times);
     EXPECT_TRUE(Read(70000, 20000) == there) << what << " " << result;
   }
+
+  // More blocks than pages, each right by itself.
+  configuredLocalIO = true;
+  Fail(Alter([&](ReadFileResponse& reply, Payload&) {
+    reply.mutable_blockinfo(0)->set_length(1);
+    reply.mutable_blockinfo(0)->set_crc(XorCrc32::Compute(&bytes[kPage], 1, 0));
+    while (reply.blockinfo_size() < 100) *reply.add_blockinfo() = reply.blockinfo(0);
+  }));
+  EXPECT_TRUE(Read(kPage, 100) == bytes.substr(kPage, 100));
+
+  configuredLocalIO = false;
   Fail(Alter(damage), 2);
   Read(70000, 20000);
   EXPECT_EQ(result, -EIO);

@@ -74,7 +74,7 @@ int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLi
     RpcBinding* diva;
     const int err =
         SendReqToDIVA(policy.program, policy.procedure, request, response, needsMaster, &diva);
-    const int status = err == 0 ? getStatus(response) : 0;
+    const int status = err == 0 ? PositiveCode(getStatus(response)) : 0;
     const Answer answer = Judge(policy, err, status);
     Log(policy, answer, diva, err, status);
 

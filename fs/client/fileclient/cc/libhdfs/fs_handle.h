@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/core/kivclient.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/client/fileclient/cc/openfile/inodeplus.h"
+#include "fs/common/errors.h"
 #include "fs/common/trace.h"
 
 // A connection: a client and the user for whom it is used. Constant while calls use it.
@@ -27,7 +28,7 @@ namespace kivo::fs {
 // Ends a call: sets errno and gives -1, or 0 without an error. Codes of either sign will do.
 inline int Report(int err) {
   if (err == 0) return 0;
-  errno = err < 0 ? -err : err;
+  errno = PositiveCode(err);
   return -1;
 }
 
