@@ -138,7 +138,8 @@ std::shared_ptr<KivClient> KivClient::GetClientforDebug() {
 
 int KivClient::Init(const OpenOptions& options) {
   const KivoClusterDefaults defaults;
-  g_WriteQueue.Init(16);  // unless the process has settings, which say how many threads
+  // Unless the process has settings, which say how many threads.
+  if (int err = g_WriteQueue.Init(16)) return err;
   isHostStatsLocal_ = IsHostStatsLocal();
   if (options.params) setSeperateAuditPath_ = options.params->setSeperateAuditPath;
 

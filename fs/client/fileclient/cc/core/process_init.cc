@@ -119,7 +119,7 @@ int StartWriting(const KivClientInitParams& params) {
             err);
     return err;
   }
-  g_WriteQueue.Init(params.get_numWriters());
+  (void)g_WriteQueue.Init(params.get_numWriters());  // a client that opens tries again
   return 0;
 }
 

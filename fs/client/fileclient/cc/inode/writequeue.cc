@@ -31,19 +31,25 @@ class Job final : public WriteBuffer {
 
 }  // namespace
 
-void WriteQueue::Init(int threads) {
-  std::call_once(init_, [&] {
-    threads = std::clamp(threads, 1, kMaxThreads);
-    KTRACE(Client, Debug, "Initializing %d number of writer/flusher threads", threads);
-    for (int i = 0; i < threads; ++i) {
-      if (int err = StartThread(("WrFlusher" + std::to_string(i)).c_str(), [this] { Flusher(); })) {
-        KTRACE(Client, Err, "Failed to start WrFlusher%d, error %s(%d)", i, STRERROR(err), err);
-      }
+int WriteQueue::Init(int threads) {
+  std::lock_guard lock(initMtx_);
+  if (isServed_) return 0;
+  constexpr int kMaxBuffers = 500;
+  const int share = shmem.TotalPages() / 18;  // a buffer has 16 pages while it is filled
+  NumWBufToWaitBehind = share >= 1 && share <= kMaxBuffers ? share : kMaxBuffers;
+
+  threads = std::clamp(threads, 1, kMaxThreads);
+  KTRACE(Client, Debug, "Initializing %d number of writer/flusher threads", threads);
+  int failed = 0;
+  for (int i = 0; i < threads; ++i) {
+    if (int err = StartThread(("WrFlusher" + std::to_string(i)).c_str(), [this] { Flusher(); })) {
+      KTRACE(Client, Err, "Failed to start WrFlusher%d, error %s(%d)", i, STRERROR(err), err);
+      failed = err;
+    } else {
+      isServed_ = true;
     }
-    constexpr int kMaxBuffers = 500;
-    const int share = shmem.TotalPages() / 18;  // a buffer has 16 pages while it is filled
-    NumWBufToWaitBehind = share >= 1 && share <= kMaxBuffers ? share : kMaxBuffers;
-  });
+  }
+  return isServed_ ? 0 : failed;
 }
 
 bool WriteQueue::Enq(std::unique_ptr<WriteBuffer> buffer) {

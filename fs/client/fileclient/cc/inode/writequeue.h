@@ -35,8 +35,9 @@ class WriteQueue {
   static constexpr int kMaxThreads = 128;
   static constexpr int kMaxQueued = 1000;  // from which on writers should wait
 
-  // Starts the threads, at least one. Only the first call counts.
-  void Init(int threads);
+  // Starts the threads, if there are none yet. 0 when there is at least one, else the system's
+  // error.
+  [[nodiscard]] int Init(int threads);
 
   // Queues a buffer in any case, and returns whether there are too many now.
   bool Enq(std::unique_ptr<WriteBuffer> buffer);
@@ -49,7 +50,9 @@ class WriteQueue {
  private:
   void Flusher();
 
-  std::once_flag init_;
+  std::mutex initMtx_;  // guards the start
+  bool isServed_ = false;
+
   std::mutex qMtx_;  // guards the queue
   std::deque<std::unique_ptr<WriteBuffer>> queue_;
   std::condition_variable qCond_;

@@ -16,7 +16,7 @@ namespace {
 
 TEST(WriteQueue, TellsWhenThereIsTooMuch) {
   std::binary_semaphore started(0), go(0);
-  g_WriteQueue.Init(1);
+  ASSERT_EQ(g_WriteQueue.Init(1), 0);
   const AsyncReqBuffer first = g_WriteQueue.ScheduleAsyncRequest([&] {
     started.release();
     go.acquire();
