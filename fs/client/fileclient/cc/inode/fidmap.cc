@@ -44,6 +44,8 @@ bool Fidmap::Locate(const Inode& inode, uint64_t offset, Place* place) {
 int Fidmap::GetFidForOffset(const Inode& inode, uint64_t offset, bool isUpdate, Fid* fid,
                             SecondaryFid* sfid, bool* eof) {
   if (eof) *eof = false;
+  // Chunks end where pages do. By a size that can't be, the bytes would go astray.
+  if (inode.fattr(&KivClntFileAttr::chunkSize) % BlockSize != 0) return EIO;
   Place place;
   if (!Locate(inode, offset, &place)) {
     *fid = inode.primaryFid_;

@@ -56,6 +56,16 @@ class FidmapTest : public testing::Test {
   InodeRef file;
 };
 
+TEST_F(FidmapTest, RefusesChunksThatCannotBe) {
+  KivClntFileAttr attr = file->fattr();
+  for (const auto& [size, err] : {std::pair(1, EIO), {8191, EIO}, {8192, 0}, {3 << 16, 0}}) {
+    attr.chunkSize = size;
+    file = client->itab_->CreateOrUpdate(fid, attr);
+    Fid found;
+    EXPECT_EQ(map.GetFidForOffset(*file, ClusterSize, Fidmap::IsUpdate, &found), err) << size;
+  }
+}
+
 TEST_F(FidmapTest, AsksOnceForManyChunks) {
   const uint64_t before = fetches();
   EXPECT_EQ(Find(ClusterSize - 1), fid);

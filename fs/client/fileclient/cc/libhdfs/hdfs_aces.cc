@@ -86,7 +86,7 @@ int MergeCurrentFileAces(const Located& file, FileACEs* aces) {
 // links are left alone: they may lead anywhere.
 int SetAcesBelow(KivClient& client, const Fid& top, const std::string& value) {
   std::vector<Fid> directories = {top};
-  std::unordered_set<Fid> volumes;  // by their root directories; one may be mounted within itself
+  std::unordered_set<Fid> known = {top};  // a volume may be mounted within itself
   while (!directories.empty()) {
     const Fid directory = directories.back();
     directories.pop_back();
@@ -98,9 +98,9 @@ int SetAcesBelow(KivClient& client, const Fid& top, const std::string& value) {
         if (int err = client.LookupFid(entry.name, &entry.fid, &entry, nullptr, options)) {
           return err;
         }
-        if (!volumes.insert(entry.fid).second) continue;
       }
       if (!CanHaveAces(entry.fileType)) continue;
+      if (entry.fileType == FTDirectory && !known.insert(entry.fid).second) continue;
       if (int err = client.SetXAttr(entry.fid, kAttribute, value)) return err;
       if (entry.fileType == FTDirectory) directories.push_back(entry.fid);
     }

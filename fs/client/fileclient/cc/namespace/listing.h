@@ -32,6 +32,8 @@ class DirectoryListing {
   KivClient& client_;
   const Fid fid_;
   ReaddirResponse response_;
+  uint64_t numParts_ = 0;
+  uint64_t mark_ = 0;  // a cookie further and further on: the listing must not come back to it
 };
 
 inline bool IsDotOrDotDot(const std::string& name) { return name == "." || name == ".."; }

@@ -303,6 +303,17 @@ TEST_F(NamespaceTest, RecursiveRemovalStaysInItsTree) {
     EXPECT_EQ(remove(Find("/tree"), ""), EACCES);
     EXPECT_NE(Find("/tree/x/file"), Error(ENOENT));
     EXPECT_EQ(remove(kRoot, "tree"), 0);
+
+    // A directory that is said to lie within itself.
+    const Fid circle = MakeDirs("/tree/y");
+    Fail(ReaddirProc, Fault::Alter<ReaddirResponse>([&](ReaddirResponse& reply, auto&) {
+           for (ReaddirEnt& entry : *reply.mutable_ent()) circle.Put(entry.mutable_node());
+         }),
+         StandInCluster::kAlways);
+    MakeDirs("/tree/y/z");
+    EXPECT_EQ(remove(kRoot, "tree"), batched ? ENOTEMPTY : ELOOP);
+    cluster.Heal();
+    EXPECT_EQ(remove(kRoot, "tree"), 0);
   }
 }
 
@@ -411,12 +422,18 @@ TEST_F(NamespaceTest, ListingsGoOnWhereTheyEnded) {
   ASSERT_EQ(some.size(), 11u);
   for (int i = 0; i < 11; ++i) EXPECT_EQ(some[i].name, all[i].name);
 
-  // A server that never comes to the end.
-  Fail(ReaddirProc, Fault::Alter<ReaddirResponse>([](ReaddirResponse& reply, auto&) {
-         reply.clear_ent();
-         reply.set_eod(false);
-       }));
-  EXPECT_EQ(client->ReaddirLite(directory, &some), EIO);
+  // Servers that never come to the end: nothing more, or the same again and again.
+  for (const int round : {0, 1, 5}) {
+    int n = 0;
+    const auto noEnd = [&](ReaddirResponse& reply, auto&) {
+      if (round == 0) reply.clear_ent();
+      if (round != 0) reply.mutable_ent()->rbegin()->set_cookie(++n % round + 1);
+      reply.set_eod(false);
+    };
+    Fail(ReaddirProc, Fault::Alter<ReaddirResponse>(noEnd), StandInCluster::kAlways);
+    EXPECT_EQ(client->ReaddirLite(directory, &some), EIO);
+    cluster.Heal();
+  }
 }
 
 TEST_F(NamespaceTest, WrongAnswersEndAWalk) {

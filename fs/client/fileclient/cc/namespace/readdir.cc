@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 
 #include "fs/client/fileclient/cc/core/fscall.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
@@ -19,7 +20,8 @@ int DirectoryListing::Next() {
   }
   const uint64_t before = request.cookie();
   if (response_.ent_size() > 0) request.set_cookie(response_.ent().rbegin()->cookie());
-  if (!response_.eod() && request.cookie() == before) return EIO;
+  if (!response_.eod() && (request.cookie() == before || request.cookie() == mark_)) return EIO;
+  if (std::has_single_bit(++numParts_)) mark_ = request.cookie();
   if (fid_.cinum == kSnapshotsInode) {
     for (const ReaddirEnt& entry : response_.ent()) {
       client_.cidCache_->AddSnapMapEntry(entry.node().cid(), fid_.cid);

@@ -11,6 +11,8 @@
 namespace kivo::fs {
 namespace {
 
+constexpr size_t kMaxDepth = 4096;  // more than any path can name
+
 // Whatever the server answers, nothing is taken for known of the name any more.
 template <class Request, class Response>
 int RemoveEntry(KivClient& client, const FsCall& call, const std::string& name) {
@@ -90,7 +92,13 @@ int KivClient::RemoveTree(const Fid& parent, const std::string& name, bool goOn)
       const ReaddirEnt& entry = level.listing.part().ent(level.next++);
       if (IsDotOrDotDot(entry.name())) continue;
       if (entry.attr().type() == FTDirectory) {
-        enter(directory, entry.name(), entry.node());
+        const Fid below = entry.node();
+        const auto isBelow = [&](const auto& above) { return above->listing.directory() == below; };
+        if (levels.size() == kMaxDepth || std::ranges::any_of(levels, isBelow)) {
+          err = ELOOP;  // it would go down without end
+        } else {
+          enter(directory, entry.name(), below);
+        }
       } else {
         err = Unlink(directory, entry.name());
       }

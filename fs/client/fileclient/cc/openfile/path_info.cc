@@ -9,6 +9,9 @@
 namespace kivo::fs {
 namespace {
 
+// Any file may claim to be of any size.
+constexpr size_t kMaxBlocks = 1 << 20;
+
 // How much of `left` bytes at `start` lies in one place, and a byte by which to ask for the place.
 struct Piece {
   uint64_t length;
@@ -42,6 +45,7 @@ int HostsOfRange(KivClient& client, const Inode& inode, uint64_t start, uint64_t
   left = std::min(left, file.fileSize - start);
   usePrimaryFid = usePrimaryFid || file.chunkSize <= ClusterSize;
   do {
+    if (blocks->size() == kMaxBlocks) return EFBIG;
     const Piece piece = FirstPiece(file, start, left, usePrimaryFid);
     std::vector<std::string> hosts;
     if (int err = client.GetFidMap(inode, piece.where, &hosts, &ports)) return err;
