@@ -1,5 +1,5 @@
-// File contents against a bare socket copy, in the same run: `ratio` is the library's bytes a
-// second over the socket's. The cluster is a stand-in in this process.
+// File contents against a bare socket copy, in turns: `ratio` is the library's bytes a second over
+// the socket's, the middle one of all turns. The cluster is a stand-in in this process.
 #include <arpa/inet.h>
 #include <benchmark/benchmark.h>
 #include <sys/socket.h>
@@ -12,6 +12,8 @@
 #include "fs/client/fileclient/cc/core/process_init.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 
@@ -25,6 +27,12 @@ double Seconds(const std::function<void()>& work) {
   const auto start = std::chrono::steady_clock::now();
   work();
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+double Median(std::vector<double> values) {
+  const auto middle = values.begin() + values.size() / 2;
+  std::nth_element(values.begin(), middle, values.end());
+  return *middle;
 }
 
 void Check(bool ok) {
@@ -88,6 +96,18 @@ struct Fixture {
     Check(got == kFileSize);
   }
 
+  // From now on the server drops what it is sent, as the receiver of the copy does. To keep it
+  // would cost as much again, on processors that are not a client's.
+  void DropWrites() {
+    const auto drop = [](const WriteFileRequest& request, WriteFileResponse& reply,
+                         standin::Call&) {
+      reply.set_count(request.count());
+      reply.set_islastfilelet(true);
+      return 0;
+    };
+    cluster.on<WriteFileRequest, WriteFileResponse>(standin::kFileServers, FileWriteMCProc, drop);
+  }
+
   standin::StandInCluster cluster;
   standin::KivoHome home{{&cluster}};
   ClientLease client;
@@ -101,18 +121,24 @@ Fixture& Files() {
 void Compare(benchmark::State& state, bool local, void (Fixture::*work)()) {
   Fixture& files = Files();
   configuredLocalIO = local;
-  double bare = 0, library = 0;
+  std::vector<double> ratios, speeds;
   for (auto _ : state) {
-    bare += Seconds(BareCopy);
-    library += Seconds([&] { (files.*work)(); });
+    const double bare = Seconds(BareCopy);
+    const double library = Seconds([&] { (files.*work)(); });
+    ratios.push_back(bare / library);
+    speeds.push_back((kFileSize >> 20) / library);
   }
-  state.counters["ratio"] = bare / library;
-  state.counters["MB/s"] = state.iterations() * (kFileSize >> 20) / library;
+  state.counters["ratio"] = Median(ratios);
+  state.counters["MB/s"] = Median(speeds);
 }
 
 // At least 0.6 over the wire, more through shared memory.
 void SequentialRead(benchmark::State& state) { Compare(state, state.range(0), &Fixture::Read); }
-void SequentialWrite(benchmark::State& state) { Compare(state, state.range(0), &Fixture::Write); }
+void SequentialWrite(benchmark::State& state) {
+  const bool local = state.range(0);
+  if (!local) Files().DropWrites();
+  Compare(state, local, &Fixture::Write);
+}
 
 // At most 2: reads of 4 KiB at random places, against the cheapest call to the same server.
 void RandomRead(benchmark::State& state) {
@@ -121,28 +147,30 @@ void RandomRead(benchmark::State& state) {
   const auto file = files.Open(INPUT_STREAM);
   std::minstd_rand random;
   char page[4096];
-  double bare = 0, library = 0;
+  std::vector<double> costs;
   for (auto _ : state) {
-    bare += Seconds([&] {
+    const double bare = Seconds([&] {
       KivClntFileAttr attr;
       for (int i = 0; i < 2000; ++i) {
         Check(files.client->GetAttr(file->inode().primaryFid_, &attr, {.skipCacheRead = true}) ==
               0);
       }
     });
-    library += Seconds([&] {
+    const double library = Seconds([&] {
       for (int i = 0; i < 2000; ++i) {
         const uint64_t at = random() % (kFileSize / sizeof page) * sizeof page;
         Check(file->pread(at, page, sizeof page) == sizeof page);
       }
     });
+    costs.push_back(library / bare);
   }
-  state.counters["cost ratio"] = library / bare;
+  state.counters["cost ratio"] = Median(costs);
 }
 
-BENCHMARK(SequentialRead)->ArgName("local")->Arg(0)->Arg(1)->Iterations(3)->UseRealTime();
-BENCHMARK(SequentialWrite)->ArgName("local")->Arg(0)->Arg(1)->Iterations(3)->UseRealTime();
-BENCHMARK(RandomRead)->Iterations(5)->UseRealTime();
+BENCHMARK(SequentialRead)->ArgName("local")->Arg(0)->Arg(1)->Iterations(9)->UseRealTime();
+BENCHMARK(RandomRead)->Iterations(9)->UseRealTime();
+// The last one leaves no file to be read.
+BENCHMARK(SequentialWrite)->ArgName("local")->Arg(1)->Arg(0)->Iterations(9)->UseRealTime();
 
 }  // namespace
 }  // namespace kivo::fs

@@ -258,7 +258,9 @@ bool DecodeHeader(std::string_view bytes, FrameHeader* header) {
 
 }  // namespace
 
-Payload::Payload(std::string text) {
+Payload::Payload(std::string text) { Add(std::move(text)); }
+
+void Payload::Add(std::string text) {
   if (text.empty()) return;
   const auto owner = std::make_shared<const std::string>(std::move(text));
   Add({owner, owner->data()}, owner->size());

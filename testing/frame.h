@@ -54,6 +54,7 @@ class Payload {
   explicit Payload(std::string text);
 
   void Add(std::shared_ptr<const char> bytes, size_t size);
+  void Add(std::string text);
   void Clear();
 
   size_t size() const { return size_; }

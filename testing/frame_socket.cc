@@ -14,7 +14,7 @@ namespace kivo::fs::standin {
 namespace {
 
 constexpr size_t kReadAhead = 16 << 10;
-constexpr size_t kGather = 64 << 10;
+constexpr size_t kGather = 1 << 20;
 constexpr size_t kMaxPieces = 1024;
 
 }  // namespace
@@ -92,11 +92,9 @@ int FrameSocket::Receive(Frame* frame) {
 }
 
 int FrameSocket::Queue(const Frame& frame) {
-  out_ += EncodeFrame(frame, layout_);
-  if (frame.data.size() == 0 && out_.size() < kGather) return 0;
-  const int err = SendPieces(out_, frame.data);
-  out_.clear();
-  return err;
+  out_.Add(EncodeFrame(frame, layout_));
+  for (const auto& piece : frame.data.pieces()) out_.Add(piece.bytes, piece.size);
+  return out_.size() < kGather ? 0 : Flush();
 }
 
 int FrameSocket::Send(const Frame& frame) {
@@ -105,26 +103,23 @@ int FrameSocket::Send(const Frame& frame) {
 }
 
 int FrameSocket::SendBytes(std::string_view bytes) {
-  out_ += bytes;
-  const int err = SendPieces(out_, {});
-  out_.clear();
-  return err;
+  out_.Add(std::string(bytes));
+  return Flush();
 }
 
-int FrameSocket::SendPieces(std::string_view bytes, const Payload& data) {
+int FrameSocket::Flush() {
   std::vector<iovec> pieces;
-  pieces.reserve(1 + data.pieces().size());
-  if (!bytes.empty()) pieces.push_back({const_cast<char*>(bytes.data()), bytes.size()});
-  for (const auto& piece : data.pieces()) {
+  pieces.reserve(out_.pieces().size());
+  for (const auto& piece : out_.pieces()) {
     pieces.push_back({const_cast<char*>(piece.bytes.get()), piece.size});
   }
-  for (size_t first = 0; first < pieces.size();) {
+  int err = 0;
+  for (size_t first = 0; err == 0 && first < pieces.size();) {
     msghdr message = {};
     message.msg_iov = &pieces[first];
     message.msg_iovlen = std::min(kMaxPieces, pieces.size() - first);
     ssize_t sent = sendmsg(fd_, &message, MSG_NOSIGNAL);
-    if (sent < 0 && errno == EINTR) continue;
-    if (sent < 0) return errno;
+    if (sent < 0 && errno != EINTR) err = errno;
     for (; first < pieces.size() && sent >= static_cast<ssize_t>(pieces[first].iov_len); ++first) {
       sent -= pieces[first].iov_len;
     }
@@ -133,7 +128,8 @@ int FrameSocket::SendPieces(std::string_view bytes, const Payload& data) {
       pieces[first].iov_len -= sent;
     }
   }
-  return 0;
+  out_.Clear();
+  return err;
 }
 
 }  // namespace kivo::fs::standin

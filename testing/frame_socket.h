@@ -23,9 +23,9 @@ class FrameSocket {
   // still be read.
   [[nodiscard]] int Receive(Frame* frame);
 
-  // Queue lets small frames gather until Flush or the next wait; a frame with data goes at once.
+  // Queue lets frames gather until Flush, the next wait, or until they are many.
   [[nodiscard]] int Queue(const Frame& frame);
-  [[nodiscard]] int Flush() { return SendBytes({}); }
+  [[nodiscard]] int Flush();
   [[nodiscard]] int Send(const Frame& frame);
   [[nodiscard]] int SendBytes(std::string_view bytes);
 
@@ -35,7 +35,6 @@ class FrameSocket {
 
  private:
   int Fill(size_t size);
-  int SendPieces(std::string_view bytes, const Payload& data);
 
   const int fd_;
   const Layout layout_;
@@ -43,7 +42,7 @@ class FrameSocket {
   std::string in_;  // the unread input is in_[begin_, end_)
   size_t begin_ = 0;
   size_t end_ = 0;
-  std::string out_;
+  Payload out_;
 };
 
 }  // namespace kivo::fs::standin
