@@ -43,27 +43,19 @@ void SetThreadLocalDefaultUserInfo(const KivClient& client) {
   SetThreadLocalUserInfo(user.uid, user.gids);
 }
 
-// A thread that takes on the identity it has already keeps what it learns about it.
-SavedIdentity SaveThreadLocalUserInfo(uint32_t uid) {
+SavedIdentity SaveThreadLocalUserInfo() {
   const KivClientThrdStore* store = thrdStore.getLocalStore();
-  if (!store) return std::nullopt;
-  const currentUserInfo& now = store->userInfo;
-  currentUserInfo saved{.userID = now.userID};
-  if (uid != now.userID) {
-    saved.groups = now.groups;
-    saved.encryptedImpersonationMsg = now.encryptedImpersonationMsg;
-  }
-  return saved;
+  return store ? SavedIdentity(store->userInfo) : std::nullopt;
 }
 
 void RestoreThreadLocalUserInfo(SavedIdentity saved) {
   if (!saved) return thrdStore.deleteLocalStore();
   KivClientThrdStore* store = thrdStore.getLocalStore();
   if (!store) store = thrdStore.createLocalStore();
-  if (store->userInfo.userID != saved->userID) store->userInfo = std::move(*saved);
+  store->userInfo = std::move(*saved);
 }
 
-ScopedIdentity::ScopedIdentity(uint32_t uid, uint32_t egid) : saved_(SaveThreadLocalUserInfo(uid)) {
+ScopedIdentity::ScopedIdentity(uint32_t uid, uint32_t egid) : saved_(SaveThreadLocalUserInfo()) {
   SetThreadLocalUserInfo(uid, {}, egid);
 }
 
@@ -78,7 +70,7 @@ ScopedIdentity::ScopedIdentity(const currentUserInfo& user) {
 ScopedIdentity::ScopedIdentity(const KivClient& client, const CredentialsMsg& creds)
     : changed_(client.ImpersonationEnabled_) {
   if (!changed_) return;
-  saved_ = SaveThreadLocalUserInfo(creds.uid());
+  saved_ = SaveThreadLocalUserInfo();
   SetUserOf(creds, 0);
 }
 

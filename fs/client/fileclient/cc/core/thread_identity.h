@@ -50,7 +50,7 @@ void SetThreadLocalDefaultUserInfo(const KivClient& client);
 
 // What a thread keeps before it takes on another identity for a while. Use ScopedIdentity.
 using SavedIdentity = std::optional<currentUserInfo>;
-SavedIdentity SaveThreadLocalUserInfo(uint32_t uid);
+SavedIdentity SaveThreadLocalUserInfo();
 void RestoreThreadLocalUserInfo(SavedIdentity saved);
 
 // Lets the thread act for another user until the end of the scope.

@@ -27,8 +27,10 @@ TEST(ThreadIdentity, LastsAsLongAsItsScope) {
     EXPECT_EQ(user().userID, 100u);
     EXPECT_EQ(user().groups, (Groups{500, 7}));
     EXPECT_EQ(user().encryptedImpersonationMsg, "leave");
+    EXPECT_EQ(user().clientIp, 0x0a000001u);
+    EXPECT_EQ(user().userName, "ann");
     { ScopedIdentity same(100, 7); }
-    EXPECT_EQ(user().egid, 7u);  // the same user keeps what was set last
+    EXPECT_EQ(user().egid, 500u);
     {
       ScopedIdentity known(currentUserInfo{.userID = 300, .groups = {9}});
       EXPECT_EQ(user().groups, Groups{9});
