@@ -99,6 +99,7 @@ class PieceReader {
     request_.set_numretries(attempt.numTries);
     response_.Clear();
     staged_.clear();
+    arrived_ = 0;
 
     isLocal_ = attempt.numTries == 0 && !request_.retryingoncrcfailure() && !options_.forceRemote &&
                configuredLocalIO && attempt.binding->IsPeerOnSameHost() && BorrowPages();
@@ -147,6 +148,7 @@ class PieceReader {
 
   // For the bytes that follow the reply. Plain ones go where they belong.
   std::span<const iovec> BuffersFor(uint32_t length) {
+    arrived_ = length;
     const auto& blocks = response_.blockinfo();
     const bool plain = !response_.has_datakey() &&
                        std::none_of(blocks.begin(), blocks.end(),
@@ -181,7 +183,9 @@ class PieceReader {
 
   // Checks what came and puts it into the caller's buffers, unless it is there already.
   Outcome Place() {
-    if (!BlocksFit()) return Outcome::kDamaged;
+    // What never came is not to be told from bytes whose checksum is 0.
+    const bool isPlain = !isLocal_ && staged_.empty();
+    if (!BlocksFit() || (isPlain && arrived_ != response_.count())) return Outcome::kDamaged;
     if (response_.has_datakey() && !Decrypt()) return Outcome::kUndecrypted;
     IOVHandler target;
     target.Init(buffers_, length_);
@@ -264,6 +268,7 @@ class PieceReader {
   bool isLocal_ = false;
   bool isDirect_ = false;        // the server wrote into the buffers, if it is local
   PageSet pages_;                // or else into these
+  size_t arrived_ = 0;           // bytes behind the reply
   std::vector<uint8_t> staged_;  // what came compressed or encrypted
   iovec stagedVec_;
   size_t count_ = 0;

@@ -178,6 +178,17 @@ TEST_F(ReadTest, MendsWhatCanBeMended) {
          reply.mutable_blockinfo(0)->set_length(1 << 30);
        }),
        1},
+      {"no bytes", Alter([](ReadFileResponse& reply, Payload& data) {
+         for (auto& block : *reply.mutable_blockinfo()) block.set_crc(0);  // also of "xxxxxxxx"
+         data = {};
+       }),
+       1},
+      {"no compressed bytes", Alter([](ReadFileResponse& reply, Payload& data) {
+         for (auto& block : *reply.mutable_blockinfo()) block.set_crc(0);
+         reply.mutable_blockinfo(0)->set_iscompressed(true);
+         data = {};
+       }),
+       1},
       {"more than asked for",
        Alter([](ReadFileResponse& reply, Payload&) { reply.set_count(1 << 30); }), 1},
   };

@@ -96,7 +96,7 @@ int KivClient::TraverseAndCreateDirs(std::string_view parent, std::string_view c
   if (int err = GetCallerUid(nullptr, &uid)) return err;
 
   LookupOptions lookup{.start = start};
-  while (true) {
+  for (size_t round = 0; round <= length; ++round) {  // each but one gets further in the path
     std::optional<PathWalk> walk;
     KivClntFileAttr attr;
     int err = FollowPath(parent, lookup, uid, child.empty() ? &attr : nullptr, &walk);
@@ -126,6 +126,7 @@ int KivClient::TraverseAndCreateDirs(std::string_view parent, std::string_view c
     if (err == 0) *directory = attr.fid;
     return err;
   }
+  return ELOOP;  // what is made is not there afterwards
 }
 
 }  // namespace kivo::fs
