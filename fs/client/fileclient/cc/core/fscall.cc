@@ -9,6 +9,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/trace.h"
 #include "fs/proto/common.pb.h"
+#include "fs/rpc/frame.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace kivo::fs {
@@ -94,6 +95,7 @@ int RunFsCall(KivClient& client, const FsCall& call, const FsSend& send,
       KTRACE(Client, Debug, "%s to fileserver %s", call.name,
              sent.binding->GetPeerSockAddr().c_str());
       reply = SendCounted(send, {sent.binding, sent.procId, numTries});
+      if (reply.isTooBig) return reply.err;
     } else if (numTries == MaxTries(client.isHardMount()) - 1) {
       cache.DumpCidInfo(call.fid.cid);
     }
@@ -107,6 +109,11 @@ int RunFsCall(KivClient& client, const FsCall& call, const FsSend& send,
 
 std::string DescribeFsCall(const FsCall& call) {
   return std::string(call.name) + " fid " + call.fid.Text();
+}
+
+bool IsTooBig(const google::protobuf::MessageLite& request) {
+  constexpr size_t kEncryption = 1024;  // more than it adds
+  return request.ByteSizeLong() + kEncryption > FramePrefix::kMaxMessage;
 }
 
 int AddCallersCredentials(KivClient& client, CredentialsMsg* creds) {

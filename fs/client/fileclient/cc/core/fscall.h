@@ -11,6 +11,7 @@
 // container location cache.
 #pragma once
 
+#include <cerrno>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -46,9 +47,10 @@ struct FsTry {
 };
 
 struct FsReply {
-  int err = 0;        // of the transport
-  int status = 0;     // of the reply
-  bool last = false;  // judge it, but send nothing more: the loop ends with this very error
+  int err = 0;            // of the transport
+  int status = 0;         // of the reply
+  bool last = false;      // judge it, but send nothing more: the loop ends with this very error
+  bool isTooBig = false;  // no server can take it, and none is to blame
 };
 
 // Sends one try and waits for its end.
@@ -64,6 +66,8 @@ using FsDescribe = std::function<std::string()>;
 // "SyncFileProc fid 2049.32.5"
 std::string DescribeFsCall(const FsCall& call);
 [[nodiscard]] int AddCallersCredentials(KivClient& client, CredentialsMsg* creds);
+// Whether the RPC layer refuses a request of that size.
+bool IsTooBig(const google::protobuf::MessageLite& request);
 
 // Credentials that the request has already are kept; else those of the calling thread go into it.
 // The response is that of the last try, also when it failed with a status; empty if none was made.
@@ -80,6 +84,7 @@ template <class Request, class Response, class Describe>
     if (call.timesSent) ++*call.timesSent;
     const int err =
         RpcThr::SendRequest(attempt.binding, kFileServer, attempt.procedure, request, response);
+    if (err == E2BIG && IsTooBig(*request)) return FsReply{.err = err, .isTooBig = true};
     return FsReply{err, err ? 0 : static_cast<int>(response->status())};
   };
   return RunFsCall(client, call, std::ref(send), std::ref(describe));

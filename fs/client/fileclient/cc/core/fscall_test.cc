@@ -87,6 +87,13 @@ TEST_F(CallFileServerTest, OldServersGetOldProcedures) {
   EXPECT_EQ(clock.TakeSleeps(), Sleeps{});
 }
 
+TEST_F(CallFileServerTest, NoServerIsToBlameForARequestThatIsTooBig) {
+  const std::string name(16 << 20, 'a');
+  EXPECT_EQ(Mkdir(*client, name.c_str()), E2BIG);
+  EXPECT_EQ(Mkdir(*client, "a"), 0);
+  EXPECT_EQ(clock.TakeSleeps(), Sleeps{});
+}
+
 TEST_F(CallFileServerTest, AnUpdateFindsTheNewMaster) {
   EXPECT_EQ(Mkdir(*client, "a"), 0);
   cluster.server(0).Stop();
