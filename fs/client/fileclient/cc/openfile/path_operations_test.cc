@@ -105,6 +105,11 @@ TEST_F(PathOperations, NoFileIsHarmedInPlaceOfAnother) {
   EXPECT_EQ(near.Contents("/log"), "newer");
   EXPECT_EQ(near.Contents("/log.1"), "old");
 
+  // What was to be removed is gone, and there is something new.
+  near.Inject(standin::kFileServers, UnlinkProc, Fault::Status(ENOENT));
+  EXPECT_EQ(remove(client, "/log", false), ENOENT);
+  EXPECT_EQ(near.Contents("/log"), "newer");
+
   replace("/cut", "/cut");
   EXPECT_EQ(truncate(client, "/cut", 1), 0);
   EXPECT_EQ(near.Contents("/cut"), "n");

@@ -59,16 +59,19 @@ int rename(const ClientLease& client, const std::string& source, const std::stri
 
 int remove(const ClientLease& client, const std::string& path, bool recursive) {
   Located parent;
-  const int err = TwiceIfStale(parent, [&] {
-    std::string leaf;
-    if (int err = LocateParent(client, path, &parent, &leaf)) return err;
-    KivClntFileAttr entry;
-    if (int err = LookUpEntry(parent, leaf, &entry)) return err;
+  std::string leaf;
+  KivClntFileAttr entry;
+  int err = LocateParent(client, path, &parent, &leaf);
+  if (err == 0) err = LookUpEntry(parent, leaf, &entry);
+  if (err == 0) {
+    // Never tried again: what has the name by then is somebody else's. The way to a volume ends at
+    // its root directory, which is not what has this name.
     KivClient& there = *parent.client;
-    // The way to a volume ends at its root directory, which is not what has this name.
-    if (entry.volAttr || entry.fileType != FTDirectory) return there.Unlink(parent.fid, leaf);
-    return recursive ? there.Rmdirs(parent.fid, leaf) : there.Rmdir(parent.fid, leaf);
-  });
+    const bool isDirectory = entry.fileType == FTDirectory && !entry.volAttr;
+    err = !isDirectory ? there.Unlink(parent.fid, leaf)
+          : recursive  ? there.Rmdirs(parent.fid, leaf)
+                       : there.Rmdir(parent.fid, leaf);
+  }
   if (err != 0) {
     KTRACE(LibHdfsApiSupport, Err, "remove: File %s, rpc error, %s(%d)", path.c_str(),
            STRERROR(err), err);
