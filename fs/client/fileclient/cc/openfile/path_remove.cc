@@ -32,25 +32,28 @@ int Move(const Located& from, const std::string& source, const Located& to, cons
   return client.Rename(from.fid, to.fid, source, name);
 }
 
+int MoveTo(const ClientLease& client, const std::string& source, const std::string& destination) {
+  Located from, to;
+  std::string leaf;
+  if (int err = LocateParent(client, source, &from, &leaf)) return err;
+  std::string name = leaf;
+  bool replaces = false;
+  if (Locate(client, destination, &to, {.skipCache = true}) != 0 ||
+      to.attr.fileType != FTDirectory) {
+    replaces = to.attr.fileType == FTRegular;
+    if (int err = LocateParent(client, destination, &to, &name)) return err;
+  }
+  if (!InSameCluster(from, to)) return kErrPathInOtherCluster;
+  if (IsRemoved(from) || IsRemoved(to)) return ENOENT;
+  return Move(from, leaf, to, name, replaces);
+}
+
 }  // namespace
 
+// What fails here is never tried again: what has the names by then is somebody else's.
+
 int rename(const ClientLease& client, const std::string& source, const std::string& destination) {
-  Located from;
-  const int err = TwiceIfStale(from, [&] {
-    std::string leaf;
-    if (int err = LocateParent(client, source, &from, &leaf)) return err;
-    Located to;
-    std::string name = leaf;
-    bool replaces = false;
-    if (Locate(client, destination, &to, {.skipCache = true}) != 0 ||
-        to.attr.fileType != FTDirectory) {
-      replaces = to.attr.fileType == FTRegular;
-      if (int err = LocateParent(client, destination, &to, &name)) return err;
-    }
-    if (!InSameCluster(from, to)) return kErrPathInOtherCluster;
-    if (IsRemoved(from) || IsRemoved(to)) return ENOENT;
-    return Move(from, leaf, to, name, replaces);
-  });
+  const int err = MoveTo(client, source, destination);
   if (err != 0) {
     KTRACE(LibHdfsApiSupport, Err, "rename: file %s, errno %d", source.c_str(), err);
   }
@@ -64,8 +67,7 @@ int remove(const ClientLease& client, const std::string& path, bool recursive) {
   int err = LocateParent(client, path, &parent, &leaf);
   if (err == 0) err = LookUpEntry(parent, leaf, &entry);
   if (err == 0) {
-    // Never tried again: what has the name by then is somebody else's. The way to a volume ends at
-    // its root directory, which is not what has this name.
+    // The way to a volume ends at its root directory, which is not what has this name.
     KivClient& there = *parent.client;
     const bool isDirectory = entry.fileType == FTDirectory && !entry.volAttr;
     err = !isDirectory ? there.Unlink(parent.fid, leaf)
