@@ -204,7 +204,7 @@ int GetKivClient(const char* clusterName, ClientLease* client, const ConnectOpti
   if (!clusterName || !*clusterName) return EINVAL;
   if (int err = init(options)) return err < 0 ? ENOENT : err;
   const int err = GetClient(FindCluster(clusterName, 0), client, options);
-  if (err == 0) (*client)->isTirnGateway_ = options.isTirnGateway;
+  if (err == 0 && options.isTirnGateway) (*client)->isTirnGateway_ = true;
   return err;
 }
 
