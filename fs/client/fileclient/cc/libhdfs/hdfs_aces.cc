@@ -176,9 +176,9 @@ KIVO_EXPORT int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, in
     return err;
   }
   Located file;
-  return ReportNumber(WithStaleRetry(*call.client, call.path, &file, {}, [&](const Located& found) {
-    return SetAces(found, aces, isSet != 0, isRecursive != 0);
-  }));
+  return ReportNumber(WithStaleRetry(
+      *call.client, call.path, &file, {.skipCache = true},
+      [&](const Located& found) { return SetAces(found, aces, isSet != 0, isRecursive != 0); }));
 }
 
 KIVO_EXPORT int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLen,
@@ -203,10 +203,11 @@ KIVO_EXPORT int hdfsDeleteAces(hdfsFS fs, const char* path) {
   const PathCall call(fs, path);
   if (!call) return -1;
   Located file;
-  return Report(WithStaleRetry(*call.client, call.path, &file, {}, [](const Located& found) {
-    if (!CanHaveAces(found.attr.fileType)) return EINVAL;
-    return found.client->RemoveXAttr(found.fid, kAttribute);
-  }));
+  return Report(
+      WithStaleRetry(*call.client, call.path, &file, {.skipCache = true}, [](const Located& found) {
+        if (!CanHaveAces(found.attr.fileType)) return EINVAL;
+        return found.client->RemoveXAttr(found.fid, kAttribute);
+      }));
 }
 
 }  // extern "C"

@@ -30,8 +30,8 @@ inline bool InSameCluster(const Located& a, const Located& b) {
 struct LocateOptions {
   bool resolveLast = true;  // false: a symbolic link at the end is the answer itself
   bool needsAttr = true;    // false: `attr` may stay empty, which can save a request
-  // Asks the servers for every name. For changes that can't be undone: others may have put
-  // something else in the place of what is remembered.
+  // Asks the servers for every name. For changes that would harm another file: somebody may have
+  // put one in the place of what is remembered.
   bool skipCache = false;
 };
 

@@ -22,14 +22,16 @@ int readlink(const ClientLease& client, const std::string& path, std::string* ta
 
 int setattr(const ClientLease& client, const std::string& path, const KivClntFileAttr& change) {
   Located file;
-  const LocateOptions options{.resolveLast = (change.mask & ModeBit) != 0, .needsAttr = false};
+  const bool changesRights = (change.mask & (UserBit | GroupBit | ModeBit)) != 0;
+  const LocateOptions options{
+      .resolveLast = (change.mask & ModeBit) != 0, .needsAttr = false, .skipCache = changesRights};
   const int err = WithStaleRetry(client, path, &file, options, [&](const Located& found) {
     return found.client->SetAttr(found.fid, change);
   });
   if (err != 0) {
     KTRACE(LibHdfsApiSupport, Err, "setattr failed for file %s, %s(%d)", path.c_str(),
            STRERROR(err), err);
-  } else if (change.mask & (UserBit | GroupBit | ModeBit)) {
+  } else if (changesRights) {
     // Others may now find what was hidden from them, or no longer find it.
     file.client->PurgeFidCacheEntries({&file.path, 1});
   }

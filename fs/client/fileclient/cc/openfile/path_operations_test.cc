@@ -114,6 +114,15 @@ TEST_F(PathOperations, NoFileIsHarmedInPlaceOfAnother) {
   EXPECT_EQ(truncate(client, "/cut", 1), 0);
   EXPECT_EQ(near.Contents("/cut"), "n");
 
+  replace("/secret", "/secret");
+  KivClntFileAttr change;
+  change.mode = 0600;
+  change.mask = ModeBit;
+  EXPECT_EQ(setattr(client, "/secret", change), 0);
+  Located found;
+  EXPECT_EQ(lookupattr(other, "/secret", &found), 0);
+  EXPECT_EQ(found.attr.mode & 0777, 0600);
+
   replace("/a/file", "/a");
   EXPECT_EQ(remove(client, "/a/file", false), 0);
   EXPECT_EQ(near.Contents("/a/file"), std::nullopt);
