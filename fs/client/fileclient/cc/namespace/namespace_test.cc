@@ -446,6 +446,16 @@ TEST_F(NamespaceTest, WrongAnswersEndAWalk) {
   EXPECT_EQ(alter([](auto& reply) { reply.clear_presult(); }), Error(EIO));
   EXPECT_EQ(alter([](auto& reply) { *reply.add_presult() = reply.presult(0); }), Error(EIO));
   EXPECT_EQ(alter([](auto& reply) { reply.set_pstatus(WalkAbortedOnError); }), Error(EINVAL));
+
+  // Directories that are made, and still are not there.
+  Fail(PathWalkPlusProc, Fault::Alter<PathWalkPlusResponse>([](PathWalkPlusResponse& reply, auto&) {
+         reply.clear_presult();
+         reply.set_status(ENOENT);
+         reply.set_pstatus(WalkAbortedOnError);
+       }),
+       StandInCluster::kAlways);
+  Fid made;
+  EXPECT_EQ(client->TraverseAndCreateDirs("/c/../d", "", {}, true, &made), ELOOP);
 }
 
 TEST_F(NamespaceTest, AVolumeThatMovedIsFoundAgain) {
