@@ -83,6 +83,7 @@ int VolumeOf(StandInCluster& c, const Node* node) { return c.containers.at(node-
 int Rename(StandInCluster& c, Node* to, const RenameRequest& request, RenameResponse& reply) {
   Node* from = c.tree.Find(request.srcparent());
   if (!from) return ESTALE;
+  if (to->attr->type() != FTDirectory) return ENOTDIR;
   if (!IsName(request.srcname()) || !IsName(request.dstname())) return EINVAL;
   if (!MayChange(*from, request.creds()) || !MayChange(*to, request.creds())) return EACCES;
   if (VolumeOf(c, from) != VolumeOf(c, to)) return EXDEV;
@@ -90,7 +91,7 @@ int Rename(StandInCluster& c, Node* to, const RenameRequest& request, RenameResp
   Node* replaced = c.tree.Child(*to, request.dstname());
   if (!moved) return ENOENT;
   const bool directory = moved->attr->type() == FTDirectory;
-  for (const Node* above = to; directory && above; above = c.tree.Find(above->attr->parent())) {
+  for (const Node* above = to; directory; above = c.tree.Find(above->attr->parent())) {
     if (above == moved) return EINVAL;
     if (above->fid == Fid(above->attr->parent())) break;
   }
@@ -270,6 +271,7 @@ int HardLink(StandInCluster& c, Node* directory, const HardLinkRequest& request,
              HardLinkResponse& reply) {
   Node* node = c.tree.Find(request.sourcefid());
   if (!node) return ESTALE;
+  if (directory->attr->type() != FTDirectory) return ENOTDIR;
   if (!IsName(request.linkname())) return EINVAL;
   if (node->attr->type() == FTDirectory) return EPERM;
   if (VolumeOf(c, node) != VolumeOf(c, directory)) return EXDEV;

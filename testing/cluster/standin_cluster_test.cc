@@ -139,6 +139,7 @@ TEST(StandInCluster, NamesComeMoveAndGo) {
   EXPECT_EQ(user.Rmdir(a, "."), EINVAL);
   EXPECT_EQ(user.Rename(kRoot, "a", b, "a"), EINVAL);
   EXPECT_EQ(user.Rename(a, "f", a, "b"), EISDIR);
+  EXPECT_EQ(user.Rename(a, "b", made.child(), "b"), ENOTDIR);
   EXPECT_EQ(user.Rename(a, "f", b, "g"), 0);
   EXPECT_EQ(Walk(user, b, {"g"}).status(), 0);
 
