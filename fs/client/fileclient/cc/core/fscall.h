@@ -53,6 +53,10 @@ struct FsReply {
   bool isTooBig = false;  // no server can take it, and none is to blame
 };
 
+// Whether the server may be at work on a try that the transport says has failed. Only one that is
+// not there at all never got it.
+constexpr bool MayHaveArrived(int err) { return err != 0 && err != ECONNREFUSED; }
+
 // Sends one try and waits for its end.
 using FsSend = std::function<FsReply(const FsTry&)>;
 // Tells what the request is, for log lines. Called only when one is written.

@@ -110,7 +110,7 @@ class PieceReader {
       err = RpcThr::SendRequest(attempt.binding, FileServerProgramId,
                                 attempt.procedure | kRpcNeverTimesOut, &request_, &response_,
                                 {.encryptProtobuf = false});
-      if (err != 0) {  // the server may write into them still
+      if (MayHaveArrived(err)) {  // and the server may write into them still
         pages_.Abandon();
         lost = isDirect_;
         if (lost) *options_.buffersLost = true;

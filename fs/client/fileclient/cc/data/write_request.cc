@@ -106,7 +106,7 @@ int KivClient::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPages
     const uint16_t procedure = attempt.procedure | (isLocal ? kRpcNeverTimesOut : 0);
     const int err = RpcThr::SendRequest(attempt.binding, FileServerProgramId, procedure, request,
                                         &response, options);
-    if (isLocal && err != 0) *releaseShmPages = false;
+    if (isLocal && MayHaveArrived(err)) *releaseShmPages = false;
     const int status = err ? 0 : response.status();
     // The server may have got other bytes than those that were checked in here, or they are no
     // longer the same: then no other try helps.

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/inode/page_set.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/common/errors.h"
 #include "fs/common/iov.h"
@@ -256,6 +257,23 @@ TEST_F(WriteBackTest, TellsWhatWasLost) {
   EXPECT_EQ(file->FlushBuffers(), 0);
   EXPECT_EQ(calls(AllocateFidProc), asked + 1);
   EXPECT_EQ(Contents().substr(kChunk), "x");
+}
+
+// Pages in shared memory are given up for good when a server may use them still. One that is down
+// does not.
+TEST_F(WriteBackTest, GetsItsPagesBackFromServersThatAreDown) {
+  const auto areAllFree = [] { return PageSet(shmem.TotalPages()).isShared(); };
+  ASSERT_EQ(Write(0, "lost"), 0);
+  EXPECT_FALSE(areAllFree());
+  cluster.server(0).Stop();
+  KivClient::PutClient(client);  // tries nothing for long
+  EXPECT_NE(file->FlushBuffers(), 0);
+  uint8_t byte;
+  const iovec into{&byte, 1};
+  bool eof;
+  file->set_filesize(1);
+  EXPECT_LT(client->ReadRPC(*file, 0, {&into, 1}, &eof), 0);
+  EXPECT_TRUE(areAllFree());
 }
 
 TEST_F(WriteBackTest, SendsWhatLiesIdle) {
