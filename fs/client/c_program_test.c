@@ -250,6 +250,11 @@ static void Settings(hdfsFS fs) {
   markAsHostStats(fs);
 }
 
+/* What the parent's threads hold looks lost in a child: the leak checker asks this. */
+static int isChild = 0;
+__attribute__((visibility("default"))) int __lsan_is_turned_off(void);
+int __lsan_is_turned_off(void) { return isChild; }
+
 /* A child can do nothing, and harms nothing. */
 static void Fork(hdfsFS fs) {
   hdfsFile file = hdfsOpenFile(fs, "/tmp/c/parents", O_WRONLY, 0, 0, 0);
@@ -257,6 +262,7 @@ static void Fork(hdfsFS fs) {
   CHECK(hdfsWrite(fs, file, "mine", 4) == 4);
   const pid_t child = fork();
   if (child == 0) {
+    isChild = 1;
     REFUSED(hdfsWrite(fs, file, "child", 5), ENOTCONN);
     REFUSED(hdfsCloseFile(fs, file), ENOTCONN);
     REFUSED(hdfsExists(fs, "/"), ENOTCONN);
