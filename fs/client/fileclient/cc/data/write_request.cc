@@ -132,9 +132,8 @@ int KivClient::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPages
   const bool isInFile =
       inode.fattr(&KivClntFileAttr::dataInPrimaryFid) && offsetInPrimary < ClusterSize;
   if (!isInFile && !response.islastfilelet()) {
-    const CredentialsMsg& writer = request->creds();
-    idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETMTIME, writer.uid(),
-                                             writer.gids_size() > 0 ? writer.gids(0) : kNoGroup);
+    idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETMTIME,
+                                             request->creds());
   }
   return 0;
 }

@@ -69,16 +69,17 @@ void IdleFlusherList::FlushIdleBuffers(uint32_t listedUntil) {
 
 // ---- Times
 
-void IdleFlusherList::EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type, uint32_t uid,
-                                             uint32_t egid) {
+void IdleFlusherList::EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type,
+                                             const CredentialsMsg& user) {
   constexpr uint32_t kDelaySecs = 3;
+  const uint32_t egid = user.gids().empty() ? kNoGroup : user.gids(0);
   {
     std::lock_guard lock(deferredOpLock_);
     Inode::DeferredOp& state = inode.deferredOps_[static_cast<size_t>(type)];
     if (state.pending != 0) return;  // that one is yet to be sent and covers this change, too
     state.pending = ++lastOpId_;
-    deferredOps_.emplace(
-        lastOpId_, InodeDeferredOp{InodeRef::Of(inode), type, uid, egid, NowSecs() + kDelaySecs});
+    deferredOps_.emplace(lastOpId_, InodeDeferredOp{InodeRef::Of(inode), type, user.uid(), egid,
+                                                    NowSecs() + kDelaySecs});
   }
   if (!Start()) RunInodeDeferredOp(inode, type);
 }

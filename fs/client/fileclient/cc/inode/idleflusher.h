@@ -13,6 +13,8 @@
 
 namespace kivo::fs {
 
+class CredentialsMsg;
+
 // The times of a file that the client has its server set: the time of the last change, which a
 // write to a further chunk does not change, and that of the last access.
 enum class InodeDeferredOpType : uint8_t { SETMTIME, SETATIME };
@@ -33,7 +35,7 @@ class IdleFlusherList {
 
   // Has the server set a time in a while, in the name of the user who caused it: once for all that
   // happens until then.
-  void EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type, uint32_t uid, uint32_t egid);
+  void EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type, const CredentialsMsg& user);
   // Has it set now if that is pending, and returns when no request to do so is under way.
   void RunInodeDeferredOp(Inode& inode, InodeDeferredOpType type);
 

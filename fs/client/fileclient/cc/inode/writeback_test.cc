@@ -324,6 +324,34 @@ TEST_F(WriteBackTest, SetsTimesLater) {
   EXPECT_EQ(calls(SetattrSUProc), 2);
 }
 
+// A read has the time of access set if the server wants to hear of it: once, in the reader's name.
+TEST_F(WriteBackTest, SetsTheTimeOfAccess) {
+  ASSERT_EQ(Write(0, "x"), 0);
+  ASSERT_EQ(file->FlushBuffers(), 0);
+  KivClntFileAttr attr = file->fattr();
+  attr.fileSize = 1;
+  attr.atimeUpdateNeeded = true;
+  file->SetAttrs(attr, true);
+
+  constexpr uint32_t kStranger = 3'999'999'999, kGroup = 77;
+  std::thread([&] {
+    SetThreadLocalUserInfo(kStranger, {&kGroup, 1});
+    for (int i = 0; i < 2; ++i) {
+      char byte;
+      const iovec into{&byte, 1};
+      bool eof;
+      EXPECT_EQ(client->ReadRPC(*file, 0, {&into, 1}, &eof), 1);
+    }
+  }).join();
+  EXPECT_EQ(calls(UpdateAtimeProc), 0);
+  clock.Advance(std::chrono::seconds(4));
+  client->idleFlusherList_->RunIdleFlusher();
+  const auto sent = cluster.requests<SetattrRequest>(FileServerProgramId, UpdateAtimeProc);
+  ASSERT_EQ(sent.size(), 1);
+  EXPECT_EQ(sent[0].creds().uid(), kStranger);
+  EXPECT_EQ(sent[0].creds().gids(0), kGroup);
+}
+
 // Two writers, each of whom owns every other piece of the file, one who closes it again and again
 // and the idle flusher, while the servers are slow, busy or break connections off after the write.
 // A writer always finds his own bytes on the server once he has asked for them.

@@ -75,8 +75,9 @@ void KivClient::CheckAndUpdateAtime(Inode& inode) {
       !inode.isAtimeUpdateNeeded()) {
     return;
   }
-  idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETATIME,
-                                           GetThreadLocalUserId(), GetThreadLocalEGroupId());
+  CredentialsMsg reader;
+  if (AddCredentials(&reader) != 0) return;  // the read itself says why
+  idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETATIME, reader);
 }
 
 int KivClient::DoUpdateAtime(const Fid& fid) {
