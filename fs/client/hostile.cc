@@ -95,6 +95,9 @@ class User {
     ++numCalls_;
   }
 
+  // Some calls wait for a location service that says it is starting, for as long as it takes.
+  void LetStart() { damage_->Set(Below(2) * 10, false); }
+
   bool Disconnect() {
     if (file_) hdfsCloseFile(fs_, file_);
     file_ = nullptr;
@@ -102,7 +105,7 @@ class User {
   }
   void Reconnect() {
     Do("disconnect", [this] { return Disconnect(); });
-    damage_->Set(Below(2) * 10, false);  // a client that opens waits for as long as it takes
+    LetStart();
     Do("connect", [this] {
       fs_ = Below(4) ? hdfsConnect("default", 0) : hdfsConnectNewInstance("default", 0);
       return fs_ != nullptr;
@@ -137,6 +140,10 @@ class User {
     hdfsFileInfo* const list = hdfsListDirectory(fs_, path(), &count);
     if (list) hdfsFreeFileInfo(list, count);
     return list;
+  }
+  bool Capacity() {
+    LetStart();
+    return hdfsGetCapacity(fs_) >= 0;
   }
   bool Hosts() {
     char*** const hosts = hdfsGetHosts(fs_, path(), Below(1000), int64_t{1} << Below(62));
@@ -174,7 +181,7 @@ class User {
       {"exists", [this] { return hdfsExistsCommon(fs_, path(), Below(2)) == 0; }},
       {"list", [this] { return List(); }},
       {"hosts", [this] { return Hosts(); }},
-      {"capacity", [this] { return hdfsGetCapacity(fs_) >= 0; }},
+      {"capacity", [this] { return Capacity(); }},
       {"block size", [this] { return hdfsGetDefaultBlockSizeAtPath(fs_, path()) > 0; }},
       {"chown", [this] { return hdfsChown(fs_, path(), "daemon", "daemon") == 0; }},
       {"chmod", [this] { return hdfsChmod(fs_, path(), 0777) == 0; }},
