@@ -150,12 +150,12 @@ TEST_F(CidCacheTest, AServerThatFailedIsLeftAloneForFiveMinutes) {
   EXPECT_EQ(serverId, failed);
   EXPECT_TRUE(cache.IsServerAlive(failed));
 
-  // When none is left, one is tried all the same.
-  for (int server : {0, 1, 2}) {
+  // When none is left, the master is tried all the same, and the others in their turn.
+  for (int server : {0, 1, 2, 0, 0, 1, 0, 2}) {
     EXPECT_EQ(Read(kRoot), server);
     cache.RemoveServer(kRoot, false, serverId);
+    clock.Advance(seconds(1));
   }
-  EXPECT_EQ(Read(kRoot), 0);
 }
 
 TEST_F(CidCacheTest, TheDivaNamesANewMasterForOneThatFailed) {

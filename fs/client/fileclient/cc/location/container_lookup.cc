@@ -156,10 +156,15 @@ int CidCache::PopulateEntry(uint32_t cid, const diva::ContainerInfo& raw, const 
          source.name, cid, groups[0].size(), groups[1].size(), groups[2].size());
 
   *entry = containers_->Fill(std::move(fresh), source.isTurn);
-  // One server is always tried.
+  // One server is always tried: the master, and the one that has rested longest, since the master
+  // may be gone for good.
   if (!(*entry)->GetServerIndex(false)) {
-    FServer* server = (*entry)->master ? (*entry)->master : (*entry)->servers[0].server;
-    server->markedDownAt = 0;
+    FServer* rested = (*entry)->servers[0].server;
+    for (const auto& replica : (*entry)->servers) {
+      if (replica.server->markedDownAt < rested->markedDownAt) rested = replica.server;
+    }
+    rested->markedDownAt = 0;
+    if ((*entry)->master) (*entry)->master->markedDownAt = 0;
   }
   return 0;
 }
