@@ -22,7 +22,10 @@ constexpr uint32_t kNoUid = 0xffffffff;
 
 hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uint32_t uid,
                      bool newInstance) {
-  if (IsForkedChild()) return Report(ENOTCONN), nullptr;
+  if (IsForkedChild()) {
+    errno = ENOTCONN;
+    return nullptr;
+  }
   auto fs = std::make_unique<hdfs_internal>();
   if (int err = connectCluster(host, port, &fs->client, {.newInstance = newInstance})) {
     KTRACE(LibHdfsApi, Err, "Could not connect to the cluster with host %s, port %d",
@@ -51,7 +54,10 @@ hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uint32_t ui
 }  // namespace
 
 const ClientLease* GetKivClntFromFS(const hdfs_internal* fs) {
-  if (IsForkedChild()) return Report(ENOTCONN), nullptr;
+  if (IsForkedChild()) {
+    errno = ENOTCONN;
+    return nullptr;
+  }
   if (!fs || !fs->client) {
     Refuse("NULL fs");
     return nullptr;
