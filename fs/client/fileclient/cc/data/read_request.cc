@@ -356,6 +356,7 @@ int KivClient::ReadRPC(const Fid& fid, const std::string& name, uint64_t startOf
   const uint64_t wanted = SizeOf(buffers);
   if (wanted == 0) return 0;
   CheckIfNewRpcsEnabled();
+  const uint64_t asked = itab_->changes();
   PieceReader reader(*this, nullptr, fid, startOff, buffers, options, name);
   if (int err = reader.Read()) {
     KTRACE(Client, Err, "Read failed for file %s, error %s(%d), off %lu len %lu for fid %s",
@@ -368,7 +369,7 @@ int KivClient::ReadRPC(const Fid& fid, const std::string& name, uint64_t startOf
   int more = 0;
   *eof = done < wanted;
   if (found.has_attr() && found.has_child()) {
-    *file = itab_->CreateOrUpdate(name.empty() ? fid : Fid(found.child()), found.attr(),
+    *file = itab_->CreateOrUpdate(name.empty() ? fid : Fid(found.child()), {found.attr(), asked},
                                   InodeTab::Update::kTouch);
     // The fid of a file holds no more than its beginning, as a rule.
     if (done < wanted && startOff + done < (*file)->fileSize()) {

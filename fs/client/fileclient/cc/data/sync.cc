@@ -55,10 +55,11 @@ int KivClient::SyncFileAndConfirm(const Fid& fid, const SyncOptions& options, At
   if (options.verifyBlocks != 0) request.set_verifynumlogicalblocks(options.verifyBlocks);
   if (options.verifyParent) options.verifyParent->Put(request.mutable_verifyparent());
   if (options.sattr) *request.mutable_sattr() = *options.sattr;
+  const uint64_t asked = itab_->changes();
   if (int err = SendSync(*this, fid, &request, &response)) return err;
   if (respAttr && response.has_postopattr()) {
     *respAttr = response.postopattr();
-    itab_->Refresh(fid, *respAttr);
+    itab_->Refresh(fid, {*respAttr, asked});
   }
   return 0;
 }

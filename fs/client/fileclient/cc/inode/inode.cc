@@ -23,26 +23,25 @@ KivClntFileAttr Inode::fattr() const {
   return fattr_;
 }
 
-void Inode::SetAttrs(const KivClntFileAttr& attr, bool touch) {
+void Inode::SetAttrs(const KivClntFileAttr& attr, bool touch, uint64_t asked) {
   std::lock_guard lock(sizeLock_);
   KivClntFileAttr old = std::exchange(fattr_, attr);
   if (fattr_.name.empty()) fattr_.name = std::move(old.name);
-  AttrsChanged(old.fileSize, touch);
+  AttrsChanged(old.fileSize, touch, asked);
 }
 
-void Inode::SetAttrsFromMsg(const AttrMsg& message, bool touch) {
+void Inode::SetAttrsFromMsg(const AttrMsg& message, bool touch, uint64_t asked) {
   std::lock_guard lock(sizeLock_);
   const uint64_t oldSize = fattr_.fileSize;
   GetAttrFromMsg(message, &fattr_);
-  AttrsChanged(oldSize, touch);
+  AttrsChanged(oldSize, touch, asked);
 }
 
-void Inode::AttrsChanged(uint64_t oldSize, bool touch) {
-  constexpr uint32_t kLateSecs = 2;
+void Inode::AttrsChanged(uint64_t oldSize, bool touch, uint64_t asked) {
   fattr_.fid = primaryFid_;
-  // The server doesn't know yet of what is on its way, and an answer that comes late may have left
-  // before the last bytes arrived.
-  if (wbufCount_ > 0 || lastWritten_ + kLateSecs >= NowSecs()) {
+  // The server doesn't know yet of what is on its way, and may not have known what has arrived
+  // since it was asked.
+  if (wbufCount_ > 0 || lastWritten_ > asked) {
     fattr_.fileSize = std::max(fattr_.fileSize, oldSize);
   }
   if (touch) lastTouched_ = NowSecs();
@@ -79,7 +78,6 @@ uint64_t Inode::set_filesize(uint64_t size) {
 void Inode::SetTruncatedSize(uint64_t size) {
   std::lock_guard lock(sizeLock_);
   fattr_.fileSize = size;
-  lastWritten_ = 0;
 }
 
 void Inode::SetName(const Fid& parent, std::string name) {

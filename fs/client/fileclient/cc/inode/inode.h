@@ -76,9 +76,10 @@ class Inode {
   std::string name() const { return fattr(&KivClntFileAttr::name); }  // for log lines
   uint64_t fileSize() const { return fattr(&KivClntFileAttr::fileSize); }
 
-  // `touch` tells that they come straight from the server. A message's go over those there are.
-  void SetAttrs(const KivClntFileAttr& attr, bool touch);
-  void SetAttrsFromMsg(const AttrMsg& message, bool touch);
+  // `touch` tells that they come straight from the server, `asked` what InodeTab::changes() said
+  // before. A message's go over those there are.
+  void SetAttrs(const KivClntFileAttr& attr, bool touch, uint64_t asked = ~uint64_t{0});
+  void SetAttrsFromMsg(const AttrMsg& message, bool touch, uint64_t asked = ~uint64_t{0});
 
   // Times only grow. An attribute that the message lacks stays.
   void UpdateFattrMTime(const AttrMsg& message);
@@ -187,7 +188,7 @@ class Inode {
   uint64_t version_ = 0;
   uint64_t minSeen_ = ~uint64_t{0};
   uint32_t lastTouched_ = 0;  // when the server told them, in seconds
-  void AttrsChanged(uint64_t oldSize, bool touch);
+  void AttrsChanged(uint64_t oldSize, bool touch, uint64_t asked);
   void OutdateAttrs();
 
   // ---- Writing
@@ -199,7 +200,7 @@ class Inode {
   uint64_t lastTicket_ = 0;
   std::atomic<int> wbufCount_ = 0;  // buffers that there are
   std::atomic<int> wbufErr_ = 0;
-  std::atomic<uint32_t> lastWritten_ = 0;  // when the last one was sent, in seconds
+  std::atomic<uint64_t> lastWritten_ = 0;  // the last of the table's changes that was one's arrival
 
   // ---- Times to be set, by kind. Guarded by the idle flusher's mutex.
 

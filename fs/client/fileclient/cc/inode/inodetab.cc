@@ -26,8 +26,8 @@ bool LearntAttrs::AreOutdated(const Inode& inode) const { return inode.changed_ 
 
 void LearntAttrs::GiveTo(Inode* inode, bool touch) const {
   if (AreOutdated(*inode)) return;
-  if (record_) inode->SetAttrs(*record_, touch);
-  if (message_) inode->SetAttrsFromMsg(*message_, touch);
+  if (record_) inode->SetAttrs(*record_, touch, asked_);
+  if (message_) inode->SetAttrsFromMsg(*message_, touch, asked_);
 }
 
 InodeTab::~InodeTab() {

@@ -1,7 +1,6 @@
 // How writes leave an inode: handed over, sent in the order that matters, and waited for.
 #include <algorithm>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
 #include "fs/client/fileclient/cc/core/client_init_params.h"
 #include "fs/client/fileclient/cc/core/kivclient.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
@@ -116,7 +115,7 @@ void Inode::MarkBufferClean(InodeRef inode, uint64_t ticket, int err) {
   {
     Lock lock(inode->flushMutex_);
     if (inode->wbufErr_ == 0) inode->wbufErr_ = err;
-    inode->lastWritten_ = NowSecs();
+    inode->lastWritten_ = ++table.changes_;
     auto& list = inode->flushList_;
     list.erase(std::ranges::lower_bound(list, ticket, {}, &Outstanding::ticket));
     --inode->wbufCount_;

@@ -38,7 +38,7 @@ int MakeEntry(KivClient& client, const FsCall& call, const std::string& name, Re
 
 // Takes over the attributes that a reply has of a file. One that lacks them was to have them: what
 // is known is then outdated.
-inline void RefreshOrForget(InodeTab& itab, const Fid& fid, bool hasAttr, const AttrMsg& attr) {
+inline void RefreshOrForget(InodeTab& itab, const Fid& fid, bool hasAttr, const LearntAttrs& attr) {
   if (hasAttr) {
     itab.Refresh(fid, attr);
   } else {
