@@ -8,9 +8,6 @@
 namespace kivo::fs {
 namespace {
 
-// The times of a new file tell it from others: by them a request that is sent again, because the
-// answer was lost, knows what it made before. One that is sent once has made nothing before, and
-// somebody else may well have made a file in the same instant.
 void Stamp(SetattrMsg* sattr) {
   uint32_t sec, husec;
   GetTime(&sec, &husec);
@@ -20,12 +17,24 @@ void Stamp(SetattrMsg* sattr) {
   }
 }
 
-bool IsOwn(int timesSent, const AttrMsg& attr, const SetattrMsg& sattr) {
+// The times of a new file tell it from others: by them a request that is sent again, because the
+// answer was lost, knows what it made before. One that is sent once has made nothing before, and
+// somebody else may well have made a file in the same instant.
+template <class Request, class Response>
+int MakeStamped(KivClient& client, FsCall call, const std::string& name, Request* request,
+                Response* response) {
+  SetattrMsg* const mine = request->mutable_sattr();
+  Stamp(mine);
+  int timesSent = 0;
+  call.timesSent = &timesSent;
+  const int err = MakeEntry(client, call, name, request, response);
+  const AttrMsg& there = response->postchildattr();
   const auto same = [](const FileTimeMsg& a, const FileTimeMsg& b) {
     return a.sec() == b.sec() && a.husec() == b.husec();
   };
-  return timesSent > 1 && attr.size() == 0 && same(attr.mtime(), sattr.mtime()) &&
-         same(attr.atime(), sattr.atime());
+  const bool isOwn = timesSent > 1 && there.size() == 0 && same(there.mtime(), mine->mtime()) &&
+                     same(there.atime(), mine->atime());
+  return err == EEXIST && isOwn ? 0 : err;
 }
 
 }  // namespace
@@ -41,19 +50,11 @@ int KivClient::Create(const Fid& parent, const std::string& name, const KivClntF
   SetattrMsg* sattr = request.mutable_sattr();
   sattr->set_mode(wanted.mode);
   if (wanted.mask & ChunkSizeBit) sattr->set_chunksize(wanted.chunkSize);
-  Stamp(sattr);
-  int timesSent = 0;
-  const FsCall call{.procedure = CreateProc,
-                    .name = "CreateProc",
-                    .fid = parent,
-                    .isUpdate = true,
-                    .timesSent = &timesSent};
   const uint64_t asked = itab_->changes();
-  int err = MakeEntry(*this, call, name, &request, &response);
+  int err = MakeStamped(*this, {CreateProc, "CreateProc", parent, true}, name, &request, &response);
 
   const AttrMsg& attr = response.postchildattr();
   const Fid child = response.child();
-  if (err == EEXIST && IsOwn(timesSent, attr, *sattr)) err = 0;
   if (err == 0 || err == EEXIST) {
     if (attr.type() == FTDirectory) {
       err = EISDIR;
@@ -84,16 +85,8 @@ int KivClient::CreateDevice(const Fid& parent, const std::string& name,
   request.set_majornumber(wanted.major);
   request.set_minornumber(wanted.minor);
   request.mutable_sattr()->set_mode(wanted.mode);
-  Stamp(request.mutable_sattr());
-  int timesSent = 0;
-  const FsCall call{.procedure = CreateDevProc,
-                    .name = "CreateDevProc",
-                    .fid = parent,
-                    .isUpdate = true,
-                    .timesSent = &timesSent};
-  int err = MakeEntry(*this, call, name, &request, &response);
-  if (err == EEXIST && IsOwn(timesSent, response.postchildattr(), request.sattr())) err = 0;
-  if (err != 0) {
+  if (int err = MakeStamped(*this, {CreateDevProc, "CreateDevProc", parent, true}, name, &request,
+                            &response)) {
     KTRACE(Client, Err, "CreateDevice failed for file %s, error %s(%d) fid %s", name.c_str(),
            STRERROR(err), err, parent.Text().c_str());
     return err;
@@ -150,13 +143,14 @@ int KivClient::Link(const Fid& file, const Fid& parent, const std::string& name,
   parent.Put(request.mutable_targetdirfid());
   request.set_linkname(name);
   request.set_needrespattrs(true);
+  const uint64_t asked = itab_->changes();
   const FsCall call{HardLinkProc, "HardlinkProc", parent, true};
   const int err = CallFileServer(*this, call, &request, &response, [&] {
     return DescribeFsCall(call) + " name " + name + " srcFid " + file.Text();
   });
   if (err != 0) return err;
   RefreshOrForget(*itab_, parent, response.has_posttargetdirattr(), response.posttargetdirattr());
-  RefreshOrForget(*itab_, file, response.has_postsourceattr(), response.postsourceattr());
+  RefreshOrForget(*itab_, file, response.has_postsourceattr(), {response.postsourceattr(), asked});
   if (attr && response.has_postsourceattr()) {
     GetAttrFromMsg(response.postsourceattr(), attr);
     attr->fid = file;
