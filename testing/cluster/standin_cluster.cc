@@ -36,6 +36,7 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
   ServeNamespace(this);
   ServeData(this);
   ServeLocations(this);
+  std::lock_guard lock(mutex);  // the first servers speak of the others
   // The servers of the location service have numbers that hold no container.
   for (int i = -options_.divas; i < options_.servers; ++i) {
     (i < 0 ? divas_ : servers_)
