@@ -7,9 +7,9 @@
 
 namespace kivo::fs::bench {
 
-// The port of an epoll server on one thread, which answers every RPC frame with its own message; all
-// replies to what one read brings leave with one write. Those of procedure kBulkProcedure come with
-// kBulkSize bytes of data.
+// The port of an epoll server on one thread, which answers every RPC frame with its own message;
+// all replies to what one read brings leave with one write. Those of procedure kBulkProcedure come
+// with kBulkSize bytes of data.
 uint16_t EchoServerPort();
 
 inline constexpr uint16_t kBulkProcedure = 2;

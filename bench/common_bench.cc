@@ -8,10 +8,10 @@
 #include <random>
 #include <string>
 
-#include "fs/common/checksum.h"
-#include "fs/common/compress.h"
-#include "fs/common/gtrace.h"
-#include "fs/common/trace.h"
+#include "fs/common/compress/checksum.h"
+#include "fs/common/compress/compress.h"
+#include "fs/common/trace/gtrace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 namespace {

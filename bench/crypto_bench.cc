@@ -4,6 +4,7 @@
 
 #include <chrono>
 
+#include "bench/report.h"
 #include "fs/common/security/data_encryption.h"
 #include "fs/common/security/ossl_dynlib.h"
 
@@ -89,7 +90,7 @@ void SealAndOpen(benchmark::State& state) {
     });
   }
   if (!ok) state.SkipWithError("a message failed");
-  state.counters["ratio"] = std::chrono::duration<double>(ours) / theirs;
+  bench::Report(state, {.value = std::chrono::duration<double>(ours) / theirs, .name = "time"});
 }
 BENCHMARK(SealAndOpen)
     ->ArgNames({"bytes", "pieces"})

@@ -8,8 +8,9 @@
 #include <random>
 #include <thread>
 
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/client/fileclient/cc/core/process_init.h"
+#include "bench/report.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/proto/common.pb.h"
@@ -128,7 +129,7 @@ void Compare(benchmark::State& state, bool local, void (Fixture::*work)()) {
     ratios.push_back(bare / library);
     speeds.push_back((kFileSize >> 20) / library);
   }
-  state.counters["ratio"] = Median(ratios);
+  bench::Report(state, {.value = Median(ratios), .atLeast = 0.6});
   state.counters["MB/s"] = Median(speeds);
 }
 
@@ -164,7 +165,7 @@ void RandomRead(benchmark::State& state) {
     });
     costs.push_back(library / bare);
   }
-  state.counters["cost ratio"] = Median(costs);
+  bench::Report(state, {.value = Median(costs), .atMost = 2});
 }
 
 BENCHMARK(SequentialRead)->ArgName("local")->Arg(0)->Arg(1)->Iterations(9)->UseRealTime();

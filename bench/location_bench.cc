@@ -7,11 +7,11 @@
 #include <new>
 #include <unordered_map>
 
-#include "fs/client/fileclient/cc/core/client_init_params.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
-#include "fs/common/ipaddr.h"
+#include "fs/common/net/ipaddr.h"
 
 namespace {
 thread_local uint64_t allocations = 0;

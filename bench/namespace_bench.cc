@@ -5,13 +5,13 @@
 
 #include <thread>
 
-#include "fs/client/fileclient/cc/core/client_init_params.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
-#include "fs/client/fileclient/cc/names/readdiriter.h"
-#include "fs/common/clustertable.h"
-#include "fs/common/diva_ip_port_info.h"
+#include "fs/client/fileclient/cc/namespace/readdiriter.h"
+#include "fs/common/cluster/clustertable.h"
+#include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"

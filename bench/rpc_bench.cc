@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "bench/bare_echo.h"
+#include "bench/report.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_call.h"
@@ -55,7 +56,7 @@ Speed Measure(const Work& work) {
 }
 
 // Shows the medians, and that of the ratios.
-void Compare(benchmark::State& state, const Work& bare, const Work& engine) {
+void Compare(benchmark::State& state, double target, const Work& bare, const Work& engine) {
   Server();
   std::map<std::string, std::vector<double>> values;
   for (auto _ : state) {
@@ -70,6 +71,7 @@ void Compare(benchmark::State& state, const Work& bare, const Work& engine) {
     std::ranges::sort(all);
     state.counters[name] = all[all.size() / 2];
   }
+  bench::Report(state, {.value = state.counters["ratio"], .atLeast = target});
 }
 
 // Callers that wait for each of their calls.
@@ -130,28 +132,24 @@ uint64_t Asynchronous(const std::atomic<bool>& stop, int inFlight) {
   return calls;
 }
 
-// At least 0.67: a call takes no more than half as long again as the bare hand-offs.
 void SynchronousCall(benchmark::State& state) {
-  Compare(state, bench::BareHandOff, [](auto& stop) { return Callers(stop, 1, kSmall); });
+  Compare(state, 0.67, bench::BareHandOff, [](auto& stop) { return Callers(stop, 1, kSmall); });
 }
 
-// At least 0.5.
 void Callers64(benchmark::State& state) {
   Compare(
-      state, [](auto& stop) { return bench::BareCallers(stop, 64); },
+      state, 0.5, [](auto& stop) { return bench::BareCallers(stop, 64); },
       [](auto& stop) { return Callers(stop, 64, kSmall); });
 }
 
-// At least 0.8.
 void Replies1MiB(benchmark::State& state) {
-  Compare(state, bench::BareBulk,
+  Compare(state, 0.8, bench::BareBulk,
           [](auto& stop) { return Callers(stop, 1, bench::kBulkProcedure); });
 }
 
-// At least 0.1.
 void InFlight1000(benchmark::State& state) {
   Compare(
-      state, [](auto& stop) { return bench::BarePipeline(stop, 1000); },
+      state, 0.1, [](auto& stop) { return bench::BarePipeline(stop, 1000); },
       [](auto& stop) { return Asynchronous(stop, 1000); });
 }
 

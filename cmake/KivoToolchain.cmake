@@ -3,7 +3,8 @@
 find_program(CCACHE_PROGRAM ccache)
 if(CCACHE_PROGRAM)
   # The precompiled header is only cacheable when ccache may overlook its time stamps.
-  set(CCACHE_COMMAND ${CMAKE_COMMAND} -E env CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
+  set(CCACHE_COMMAND env CCACHE_DEPEND=1
+      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
       CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE_PROGRAM})
   set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE_COMMAND})
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE_COMMAND})
@@ -24,22 +25,40 @@ find_package(Threads REQUIRED)
 # Settings for our own code. Generated code does without them: so all builds of one tree compile it
 # alike, and ccache keeps it from being compiled more than once.
 add_library(kivo_flags INTERFACE)
-target_compile_options(kivo_flags INTERFACE -Wall -Wextra)
+target_compile_options(kivo_flags INTERFACE -Wall -Wextra $<$<BOOL:${KIVO_WERROR}>:-Werror>)
+if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
+  # Without time stamps in the precompiled header, ccache can serve it.
+  target_compile_options(kivo_flags INTERFACE "SHELL:-Xclang -fno-pch-timestamp")
+  # The stable algorithms of libstdc++ 12 use what it calls deprecated itself.
+  target_compile_options(kivo_flags INTERFACE -Wno-deprecated-declarations)
+endif()
 if(KIVO_SANITIZE)
   # The checks confuse the compiler's own search for uninitialized values.
   target_compile_options(kivo_flags INTERFACE
-    -fsanitize=${KIVO_SANITIZE} -fno-sanitize-recover=all -Wno-maybe-uninitialized)
+    -fsanitize=${KIVO_SANITIZE} -fno-sanitize-recover=all
+    $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
+  target_compile_definitions(kivo_flags INTERFACE _GLIBCXX_ASSERTIONS)
   add_link_options(-fsanitize=${KIVO_SANITIZE})
 endif()
 target_include_directories(kivo_flags INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR})
 target_link_libraries(kivo_flags INTERFACE Threads::Threads)
 
-# One precompiled header of the standard library serves every target.
-file(WRITE ${CMAKE_BINARY_DIR}/pch/pch.cc.in "// Carries the precompiled header.\n")
-configure_file(${CMAKE_BINARY_DIR}/pch/pch.cc.in ${CMAKE_BINARY_DIR}/pch/pch.cc COPYONLY)
-add_library(kivo_pch STATIC ${CMAKE_BINARY_DIR}/pch/pch.cc)
-target_link_libraries(kivo_pch PRIVATE kivo_flags)
-target_precompile_headers(kivo_pch PRIVATE
-  <algorithm> <array> <atomic> <chrono> <condition_variable> <cstdint> <cstring> <deque>
-  <functional> <list> <map> <memory> <mutex> <optional> <random> <set> <shared_mutex> <span>
-  <string> <string_view> <thread> <tuple> <unordered_map> <unordered_set> <utility> <vector>)
+# kivo_pch(NAME header...): makes a precompiled header, which the targets from here on use.
+function(kivo_pch NAME)
+  file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/pch/${NAME}.cc CONTENT "// Carries the precompiled header.\n")
+  add_library(${NAME} STATIC ${CMAKE_BINARY_DIR}/pch/${NAME}.cc)
+  target_link_libraries(${NAME} PRIVATE kivo_flags)
+  target_precompile_headers(${NAME} PRIVATE
+    <algorithm> <array> <atomic> <charconv> <chrono> <condition_variable> <coroutine> <cstdint>
+    <cstring> <deque> <functional> <list> <map> <memory> <mutex> <optional> <random> <set>
+    <shared_mutex> <span> <string> <string_view> <thread> <tuple> <unordered_map> <unordered_set>
+    <utility> <vector> ${ARGN})
+  set_property(GLOBAL PROPERTY KIVO_PCH ${NAME})
+endfunction()
+
+function(kivo_precompile TARGET)
+  get_property(pch GLOBAL PROPERTY KIVO_PCH)
+  target_precompile_headers(${TARGET} REUSE_FROM ${pch})
+endfunction()
+
+kivo_pch(kivo_pch_standard)

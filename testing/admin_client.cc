@@ -2,7 +2,7 @@
 
 #include <cstdarg>
 
-#include "fs/common/ipaddr.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/gtrace.pb.h"
 #include "fs/rpc/rpcadminserver.pb.h"

@@ -85,9 +85,7 @@ TEST(Frame, SecureRequestCarriesItsTicketAndIsSealed) {
   frame.ticket.clear();
   bytes = EncodeFrame(frame, Layout::kSecure);
   EXPECT_EQ(bytes.substr(bytes.size() - 300), frame.message);
-  EXPECT_EQ(Decode(
-                bytes, Layout::kSecure, [&](auto) { return frame.key; }, &back),
-            0);
+  EXPECT_EQ(Decode(bytes, Layout::kSecure, [&](auto) { return frame.key; }, &back), 0);
 }
 
 TEST(Frame, HeaderKeepsEveryField) {

@@ -7,8 +7,8 @@
 #include <cstdio>
 #include <cstring>
 
-#include "fs/common/checksum.h"
-#include "fs/common/nodeutil.h"
+#include "fs/common/compress/checksum.h"
+#include "fs/common/net/nodeutil.h"
 
 namespace kivo::fs {
 

@@ -6,8 +6,7 @@ namespace kivo::fs {
 
 int PeriodicThread::Start(const char* name, std::chrono::milliseconds period,
                           std::function<void()> step) {
-  return StartThread(
-      name, [this, period, step = std::move(step)] { Run(period, step); }, &thread_);
+  return StartThread(name, [this, period, step = std::move(step)] { Run(period, step); }, &thread_);
 }
 
 void PeriodicThread::Run(std::chrono::milliseconds period, const std::function<void()>& step) {

@@ -7,7 +7,7 @@
 #include <array>
 #include <mutex>
 
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 

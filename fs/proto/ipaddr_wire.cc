@@ -1,5 +1,5 @@
-// The wire forms of the address values in fs/common/ipaddr.h.
-#include "fs/common/ipaddr.h"
+// The wire forms of the address values in fs/common/net/ipaddr.h.
+#include "fs/common/net/ipaddr.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/security.pb.h"

@@ -1,7 +1,7 @@
 // Address values and node helpers against wire messages.
 #include <gtest/gtest.h>
 
-#include "fs/common/ipaddr.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/nodeutil_wire.h"

@@ -5,8 +5,8 @@
 #include <cstring>
 #include <fstream>
 
-#include "fs/common/install_paths.h"
-#include "fs/common/ipaddr.h"
+#include "fs/common/cluster/install_paths.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/proto/common.pb.h"
 
 namespace kivo::fs {

@@ -1,4 +1,4 @@
-// The node and address helpers of fs/common/nodeutil.h that work on wire messages.
+// The node and address helpers of fs/common/net/nodeutil.h that work on wire messages.
 #pragma once
 
 #include <cstdint>

@@ -5,7 +5,7 @@
 #include <mutex>
 #include <string>
 
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 namespace {

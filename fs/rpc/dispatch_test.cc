@@ -122,8 +122,7 @@ TEST(Dispatch, ASleepingQueueRunsItsTimersAndWhatIsPostedMeanwhile) {
 // The protocol of an event loop: one pass a turn, then a wait that the first post ends.
 TEST(Dispatch, ServesAnEventLoopInPassesAndWakesItOnce) {
   static int wakes = 0;
-  GlobalDispatch::SetMyCpuQid(
-      GlobalDispatch::CpuQ_Rpc1, 0, [](void*) { wakes++; }, nullptr);
+  GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_Rpc1, 0, [](void*) { wakes++; }, nullptr);
   int ran = 0;
   std::vector<Task> tasks(300);
   for (Task& task : tasks) task.run = [&] { ran++; };

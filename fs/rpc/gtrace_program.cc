@@ -2,8 +2,8 @@
 
 #include <strings.h>
 
-#include "fs/common/gtrace.h"
-#include "fs/common/trace_tables.h"
+#include "fs/common/trace/gtrace.h"
+#include "fs/common/trace/trace_tables.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/gtrace.pb.h"
 

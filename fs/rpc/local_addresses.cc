@@ -2,7 +2,7 @@
 
 #include <net/if.h>
 
-#include "fs/common/nodeutil.h"
+#include "fs/common/net/nodeutil.h"
 #include "fs/common/words.h"
 #include "fs/rpc/rpc_trace.h"
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "fs/common/cluster_options.h"
+#include "fs/common/cluster/cluster_options.h"
 #include "fs/common/security/security.h"
 #include "fs/rpc/rpc_call.h"
 #include "fs/rpc/rpcadminserver.pb.h"

@@ -9,7 +9,7 @@
 #include <string>
 
 #include "fs/common/callback.h"
-#include "fs/common/ipaddr.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/rpc/rpc_call.h"
 
 namespace kivo::fs {

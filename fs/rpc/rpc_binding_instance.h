@@ -10,7 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "fs/common/ipaddr.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/common/unique_fd.h"
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/intrusive_list.h"

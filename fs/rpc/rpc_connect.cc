@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <vector>
 
-#include "fs/common/ipaddr.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_server.h"
 #include "fs/rpc/rpc_trace.h"

@@ -7,8 +7,8 @@
 #include <string>
 #include <string_view>
 
-#include "fs/common/iov.h"
-#include "fs/common/ipaddr.h"
+#include "fs/common/memory/iov.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/common/unique_fd.h"
 #include "fs/rpc/event_loop.h"
 #include "fs/rpc/frame.h"

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/common/ipaddr.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/intrusive_list.h"
 

@@ -1,6 +1,6 @@
 #include "fs/rpc/rpc_event_queue.h"
 
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/rpc/rpc_call.h"
 
 namespace kivo::fs {

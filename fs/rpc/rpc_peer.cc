@@ -4,7 +4,7 @@
 #include <cerrno>
 
 #include "fs/common/errors.h"
-#include "fs/common/stats.h"
+#include "fs/common/trace/stats.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connect.h"

@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/common/ipaddr.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/common/security/data_encryption.h"
 #include "fs/rpc/call_table.h"
 #include "fs/rpc/intrusive_list.h"

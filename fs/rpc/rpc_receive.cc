@@ -5,7 +5,7 @@
 #include <cerrno>
 
 #include "fs/common/errors.h"
-#include "fs/common/stats.h"
+#include "fs/common/trace/stats.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_program.h"

@@ -6,7 +6,7 @@
 #include <future>
 #include <random>
 
-#include "fs/common/cluster_options.h"
+#include "fs/common/cluster/cluster_options.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
 #include "fs/rpc/rpc_peer.h"
@@ -268,7 +268,7 @@ TEST_F(SecureRpc, TicketsAreRenewedAndRevoked) {
   EXPECT_EQ(client.Call(kId, kEcho, request_, &reply_), ECONNRESET);
 
   // Only external users can be locked out.
-  auto external = [this](uint32_t uid) {
+  auto external = [&](uint32_t uid) {
     TicketAndKey ticket;
     EXPECT_EQ(Security::GetSecurityInstance()->GenerateTicketAndKey(
                   ServerKey, {.uid = uid, .expiryTime = Security::MAX_EXPIRY_TIME},

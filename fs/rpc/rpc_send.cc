@@ -7,7 +7,7 @@
 
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
-#include "fs/common/stats.h"
+#include "fs/common/trace/stats.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_server.h"

@@ -4,8 +4,8 @@
 
 #include <cerrno>
 
-#include "fs/common/iov.h"
-#include "fs/common/stats.h"
+#include "fs/common/memory/iov.h"
+#include "fs/common/trace/stats.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connection.h"

@@ -7,8 +7,8 @@
 
 #include <cassert>
 
-#include "fs/common/cluster_options.h"
-#include "fs/common/stats.h"
+#include "fs/common/cluster/cluster_options.h"
+#include "fs/common/trace/stats.h"
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/rpc_trace.h"
 

@@ -3,8 +3,8 @@
 
 #include <future>
 
-#include "fs/common/gtrace.h"
-#include "fs/common/trace_tables.h"
+#include "fs/common/trace/gtrace.h"
+#include "fs/common/trace/trace_tables.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/gtrace.pb.h"
 #include "fs/rpc/gtrace_program.h"

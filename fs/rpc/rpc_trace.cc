@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdarg>
 
-#include "fs/common/security_log.h"
+#include "fs/common/trace/security_log.h"
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/rpc_server.h"
 

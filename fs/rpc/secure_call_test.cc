@@ -1,7 +1,7 @@
 // Calls to a secure cluster with tickets from a file that others write.
 #include <gtest/gtest.h>
 
-#include "fs/common/cluster_options.h"
+#include "fs/common/cluster/cluster_options.h"
 #include "fs/common/errors.h"
 #include "fs/common/files.h"
 #include "fs/common/security/key_file.h"

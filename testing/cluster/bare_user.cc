@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "fs/common/checksum.h"
+#include "fs/common/compress/checksum.h"
 #include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"

@@ -2,7 +2,7 @@
 // for callers on this host, lie in their shared-memory segment.
 #include <sys/shm.h>
 
-#include "fs/common/checksum.h"
+#include "fs/common/compress/checksum.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"

@@ -4,7 +4,7 @@
 #include <chrono>
 #include <cstring>
 
-#include "fs/common/checksum.h"
+#include "fs/common/compress/checksum.h"
 #include "fs/proto/common.pb.h"
 
 namespace kivo::fs::standin {

@@ -5,8 +5,8 @@
 #include <sys/shm.h>
 #include <zlib.h>
 
-#include "fs/common/checksum.h"
-#include "fs/common/clusterconf.h"
+#include "fs/common/cluster/clusterconf.h"
+#include "fs/common/compress/checksum.h"
 #include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"

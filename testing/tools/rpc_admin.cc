@@ -6,7 +6,7 @@
 #include <cstdio>
 
 #include "fs/common/errors.h"
-#include "fs/common/ipaddr.h"
+#include "fs/common/net/ipaddr.h"
 #include "testing/admin_client.h"
 #include "testing/frame_client.h"
 

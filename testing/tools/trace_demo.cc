@@ -8,8 +8,8 @@
 #include <iostream>
 #include <string>
 
-#include "fs/common/gtrace.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/gtrace.h"
+#include "fs/common/trace/trace.h"
 
 using namespace kivo::fs;
 namespace fs = std::filesystem;

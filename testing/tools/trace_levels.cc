@@ -12,8 +12,8 @@
 #include <cstdlib>
 #include <thread>
 
-#include "fs/common/trace_control.h"
-#include "fs/common/trace_tables.h"
+#include "fs/common/trace/trace_control.h"
+#include "fs/common/trace/trace_tables.h"
 
 using kivo::fs::debuglevel_t;
 

@@ -6,11 +6,11 @@
 #include <optional>
 
 #include "baseutils/src/cc/server_key_retriever.h"
-#include "fs/common/clusterconf.h"
+#include "fs/common/cluster/clusterconf.h"
+#include "fs/common/cluster/install_paths.h"
 #include "fs/common/errors.h"
-#include "fs/common/install_paths.h"
 #include "fs/common/security/security.h"
-#include "fs/common/security_log.h"
+#include "fs/common/trace/security_log.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/dispatch.h"
 

@@ -8,7 +8,7 @@
 
 #include "baseutils/src/cc/server_key_retriever.h"
 #include "fs/common/blocking_queue.h"
-#include "fs/common/cluster_options.h"
+#include "fs/common/cluster/cluster_options.h"
 #include "fs/common/security/key_file.h"
 #include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "fs/common/security/security.h"
-#include "fs/common/security_log.h"
+#include "fs/common/trace/security_log.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/rpc/dispatch.h"

@@ -2,9 +2,9 @@
 
 #include <cstdlib>
 
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/clientdebug.pb.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/proto/clientdebug.pb.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"

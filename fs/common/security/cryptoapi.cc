@@ -4,7 +4,7 @@
 #include <climits>
 #include <cstring>
 
-#include "fs/common/iov.h"
+#include "fs/common/memory/iov.h"
 #include "fs/common/security/ossl_dynlib.h"
 
 namespace kivo::fs {

@@ -3,8 +3,8 @@
 #include <cerrno>
 #include <vector>
 
+#include "fs/common/cluster/install_paths.h"
 #include "fs/common/files.h"
-#include "fs/common/install_paths.h"
 #include "fs/common/security/cryptoapi.h"
 #include "fs/common/security/data_encryption.h"
 

@@ -4,7 +4,7 @@
 #include "fs/common/files.h"
 #include "fs/common/security/hsm_client.h"
 #include "fs/common/security/key_file.h"
-#include "fs/common/security_log.h"
+#include "fs/common/trace/security_log.h"
 #include "fs/proto/security.pb.h"
 
 namespace kivo::fs {

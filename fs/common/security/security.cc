@@ -8,7 +8,7 @@
 #include "fs/common/cpu_queue.h"
 #include "fs/common/host_users.h"
 #include "fs/common/security/ossl_dynlib.h"
-#include "fs/common/security_log.h"
+#include "fs/common/trace/security_log.h"
 #include "fs/proto/security.pb.h"
 
 namespace kivo::fs {

@@ -22,8 +22,8 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/common/cluster_options.h"
-#include "fs/common/ipaddr.h"
+#include "fs/common/cluster/cluster_options.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/common/security/data_encryption.h"
 #include "fs/common/security/key_store.h"
 #include "fs/common/security/ticket_file.h"

@@ -10,7 +10,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/files.h"
 #include "fs/common/security/ticket_store.h"
-#include "fs/common/security_log.h"
+#include "fs/common/trace/security_log.h"
 
 namespace kivo::fs {
 namespace {

@@ -5,7 +5,7 @@
 #include <ctime>
 
 #include "fs/common/security/security.h"
-#include "fs/common/security_log.h"
+#include "fs/common/trace/security_log.h"
 #include "fs/proto/security.pb.h"
 
 namespace kivo::fs {

@@ -6,7 +6,7 @@
 
 #include "fs/common/security/key_file.h"
 #include "fs/common/security/security.h"
-#include "fs/common/security_log.h"
+#include "fs/common/trace/security_log.h"
 #include "fs/proto/security.pb.h"
 
 namespace kivo::fs {

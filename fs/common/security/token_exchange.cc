@@ -12,14 +12,14 @@
 #include <memory>
 #include <mutex>
 
-#include "fs/common/clusterconf.h"
+#include "fs/common/cluster/clusterconf.h"
+#include "fs/common/cluster/install_paths.h"
 #include "fs/common/files.h"
-#include "fs/common/install_paths.h"
 #include "fs/common/local_time.h"
 #include "fs/common/security/cryptoapi.h"
 #include "fs/common/security/key_file.h"
 #include "fs/common/security/ossl_dynlib.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/security.pb.h"
 
 namespace kivo::fs {

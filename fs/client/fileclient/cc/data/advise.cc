@@ -1,7 +1,7 @@
 // Tells file servers which data will be read soon, or no more. They may do as they like.
-#include "fs/client/fileclient/cc/core/client_stats.h"
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/base/client_stats.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/data/chunk_range.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -22,16 +22,16 @@ static int Advise(CidCache& cache, uint32_t cid, const AdviseFileRequest& reques
   return err != 0 ? err : response.status();
 }
 
-int KivClient::AdviseFidForRanges(uint32_t rwCid, AdviseFileRequest* request) {
-  if (int err = AddCredentials(request->mutable_creds())) return err;
-  return Advise(*cidCache_, rwCid, *request);
+int FileData::AdviseFidForRanges(uint32_t rwCid, AdviseFileRequest* request) {
+  if (int err = client().AddCredentials(request->mutable_creds())) return err;
+  return Advise(*client().cidCache_, rwCid, *request);
 }
 
-int KivClient::AdviseFile(const Inode& inode, AdviseFileType type, uint64_t startOff,
-                          uint64_t length, bool adviseFid) {
+int FileData::AdviseFile(const Inode& inode, AdviseFileType type, uint64_t startOff,
+                         uint64_t length, bool adviseFid) {
   AdviseFileRequest request;
   request.set_type(type);
-  if (int err = AddCredentials(request.mutable_creds())) return err;
+  if (int err = client().AddCredentials(request.mutable_creds())) return err;
   const uint64_t fileSize = inode.fileSize();
   if (startOff >= fileSize) return 0;
   const uint64_t chunkSize = adviseFid ? 0 : inode.fattr(&KivClntFileAttr::chunkSize);
@@ -40,12 +40,13 @@ int KivClient::AdviseFile(const Inode& inode, AdviseFileType type, uint64_t star
   while (left > 0) {
     const ChunkPiece piece = NextPiece(chunkSize, true, startOff, left);
     Fid fid = inode.primaryFid_;
-    if (!adviseFid && fidmap_->GetFidForOffset(inode, startOff, false, &fid) != 0) return 0;
+    if (!adviseFid && client().fidmap_->GetFidForOffset(inode, startOff, false, &fid) != 0)
+      return 0;
     if (fid.cid != 0) {
       fid.Put(request.mutable_fid());
       request.set_offset(piece.offset);
       request.set_count(piece.length);
-      (void)Advise(*cidCache_, fid.cid, request);  // advice that is lost does no harm
+      (void)Advise(*client().cidCache_, fid.cid, request);  // advice that is lost does no harm
     }
     startOff += piece.length;
     left -= piece.length;

@@ -1,21 +1,22 @@
 // Takes bytes into the write buffers of a file.
 #include <sys/stat.h>
 
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/data/chunk_range.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
-#include "fs/common/iov.h"
+#include "fs/common/memory/iov.h"
 
 namespace kivo::fs {
 
-int KivClient::WriteBuffered(Inode& inode, uint64_t startOff, std::span<const iovec> data,
-                             const WriteOptions& options) {
+int FileData::WriteBuffered(Inode& inode, uint64_t startOff, std::span<const iovec> data,
+                            const WriteOptions& options) {
   if (inode.fattr(&KivClntFileAttr::mode) & (S_ISUID | S_ISGID)) {
     KivClntFileAttr attr;
     attr.mode = inode.fattr(&KivClntFileAttr::mode) & ~(S_ISUID | S_ISGID);
     attr.mask = ModeBit | ServerMtimeBit | ServerCtimeBit;
-    (void)SetAttr(inode.primaryFid_, attr);  // who may write need not be allowed to do this
+    (void)client().SetAttr(inode.primaryFid_,
+                           attr);  // who may write need not be allowed to do this
   }
   const uint64_t chunkSize = inode.fattr(&KivClntFileAttr::chunkSize);
   const uint64_t length = SizeOf(data);
@@ -31,7 +32,7 @@ int KivClient::WriteBuffered(Inode& inode, uint64_t startOff, std::span<const io
                      .lenLeft = static_cast<int>(piece.length),
                      .data = &bytes,
                      .dataStart = done};
-    int err = fidmap_->GetFidForOffset(inode, at, Fidmap::IsUpdate, &write.filelet);
+    int err = client().fidmap_->GetFidForOffset(inode, at, Fidmap::IsUpdate, &write.filelet);
     while (err == 0 && write.lenLeft > 0) err = inode.AddClustersToBuffer(&write, options);
     if (err != 0) {
       inode.FlushBuffers();
@@ -44,23 +45,23 @@ int KivClient::WriteBuffered(Inode& inode, uint64_t startOff, std::span<const io
   return static_cast<int>(length);
 }
 
-int KivClient::Close(InodeRef inode, bool flush) {
+int FileData::Close(InodeRef inode, bool flush) {
   const int err = flush ? inode->FlushBuffers() : 0;
   inode->FlushAtimeUpdates();
   return err;
 }
 
-int KivClient::FlushBuffers(const Fid& fid) { return itab_->FlushBuffers(fid); }
+int FileData::FlushBuffers(const Fid& fid) { return client().itab_->FlushBuffers(fid); }
 
-int KivClient::FlushBuffersNoWait(Inode& inode) { return inode.FlushBuffers(0, false); }
+int FileData::FlushBuffersNoWait(Inode& inode) { return inode.FlushBuffers(0, false); }
 
-int KivClient::FlushAndInvalidateReadPages(const Fid& fid, uint64_t filesize) {
-  return itab_->FlushBuffers(fid, filesize);
+int FileData::FlushAndInvalidateReadPages(const Fid& fid, uint64_t filesize) {
+  return client().itab_->FlushBuffers(fid, filesize);
 }
 
-void KivClient::LocalTruncate(const Fid& fid, uint64_t filesize) {
-  itab_->FlushBuffersOnTruncate(fid, filesize);
-  fidmap_->ClearAllEntriesForFid(fid);
+void FileData::LocalTruncate(const Fid& fid, uint64_t filesize) {
+  client().itab_->FlushBuffersOnTruncate(fid, filesize);
+  client().fidmap_->ClearAllEntriesForFid(fid);
 }
 
 }  // namespace kivo::fs

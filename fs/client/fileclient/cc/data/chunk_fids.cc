@@ -1,29 +1,29 @@
 // Which fids the chunks of a file have, asked of the server that holds the file.
 #include <algorithm>
 
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace kivo::fs {
 
-int KivClient::FetchFidsForChunks(const Inode& inode, uint64_t chunkIndex, std::span<Fid> fids,
-                                  uint64_t* bitmap) {
+int FileData::FetchFidsForChunks(const Inode& inode, uint64_t chunkIndex, std::span<Fid> fids,
+                                 uint64_t* bitmap) {
   GetFidMapRequest request;
   GetFidMapResponse response;
   inode.primaryFid_.Put(request.mutable_primaryfid());
   request.set_chunkindex(chunkIndex);
   request.set_nchunks(fids.size());
-  if (int err = CallFileServer(*this, {GetFidMapProc, "GetFidMapProc", inode.primaryFid_}, &request,
-                               &response)) {
+  if (int err = CallFileServer(client(), {GetFidMapProc, "GetFidMapProc", inode.primaryFid_},
+                               &request, &response)) {
     KTRACE(Client, Err, "Getfidmap failed for file %s, rpc error %s(%d) for fid %s",
            inode.name().c_str(), STRERROR(err), err, inode.primaryFid_.Text().c_str());
     return err;
@@ -34,21 +34,21 @@ int KivClient::FetchFidsForChunks(const Inode& inode, uint64_t chunkIndex, std::
     *bitmap |= uint64_t{1} << i;
   }
   for (const SnapMapEntry& entry : response.snapmap()) {
-    cidCache_->AddSnapMapEntry(entry.snapcid(), entry.rwcid());
+    client().cidCache_->AddSnapMapEntry(entry.snapcid(), entry.rwcid());
   }
   return 0;
 }
 
-int KivClient::AllocateFid(const Inode& inode, uint64_t chunkIndex, Fid* fid) {
+int FileData::AllocateFid(const Inode& inode, uint64_t chunkIndex, Fid* fid) {
   AllocateFidRequest request;
   AllocateFidResponse response;
   inode.primaryFid_.Put(request.mutable_primaryfid());
   request.set_chunkindex(chunkIndex);
-  request.set_checkpermsforowner(!isFuseClient_);
+  request.set_checkpermsforowner(!client().isFuseClient_);
   request.set_evenlyspreaddata(confEvenlySpreadData);
   request.set_ipv6support(true);
-  request.set_iptype(getIPType());
-  int err = CallFileServer(*this, {AllocateFidProc, "AllocateFidProc", inode.primaryFid_, true},
+  request.set_iptype(client().getIPType());
+  int err = CallFileServer(client(), {AllocateFidProc, "AllocateFidProc", inode.primaryFid_, true},
                            &request, &response);
   if (err == 0 && response.fid().cid() == 0) err = EIO;
   if (err != 0) {
@@ -58,20 +58,21 @@ int KivClient::AllocateFid(const Inode& inode, uint64_t chunkIndex, Fid* fid) {
   }
   *fid = response.fid();
   if (response.has_cinfo()) {
-    cidCache_->AddContainerInfo(fid->cid, response.cinfo(), "AllocateFid");
+    client().cidCache_->AddContainerInfo(fid->cid, response.cinfo(), "AllocateFid");
   }
   return 0;
 }
 
-int KivClient::GetFidMap(const Inode& inode, uint64_t start, std::vector<std::string>* hostnames,
-                         std::vector<uint16_t>* ports) {
+int FileData::GetFidMap(const Inode& inode, uint64_t start, std::vector<std::string>* hostnames,
+                        std::vector<uint16_t>* ports) {
   Fid fid;
-  if (int err = fidmap_->GetFidForOffset(inode, start, !Fidmap::IsUpdate, &fid)) return err;
+  if (int err = client().fidmap_->GetFidForOffset(inode, start, !Fidmap::IsUpdate, &fid))
+    return err;
   if (fid.cid == 0) return 0;
-  return cidCache_->GetHostsPortsForCid(fid.cid, hostnames, ports, nullptr, nullptr);
+  return client().cidCache_->GetHostsPortsForCid(fid.cid, hostnames, ports, nullptr, nullptr);
 }
 
-int KivClient::GetIdxFid(const Inode& inode, uint64_t index, Fid* fid) {
+int FileData::GetIdxFid(const Inode& inode, uint64_t index, Fid* fid) {
   const uint64_t chunkSize = inode.fattr(&KivClntFileAttr::chunkSize);
   const bool dataInPrimaryFid = inode.fattr(&KivClntFileAttr::dataInPrimaryFid);
   if (index == 0 && dataInPrimaryFid) {
@@ -81,12 +82,13 @@ int KivClient::GetIdxFid(const Inode& inode, uint64_t index, Fid* fid) {
   if (chunkSize == 0 && (index > 1 || (index == 1 && dataInPrimaryFid))) return ENOENT;
   *fid = {};
   bool eof = false;
-  const int err = fidmap_->GetFidForOffset(inode, index * chunkSize, false, fid, nullptr, &eof);
+  const int err =
+      client().fidmap_->GetFidForOffset(inode, index * chunkSize, false, fid, nullptr, &eof);
   return err == 0 && eof ? ENOENT : err;
 }
 
-int KivClient::PunchHole(const Fid& fid, uint32_t sClusterIdx, uint32_t eClusterIdx,
-                         KivClntFileAttr* attr) {
+int FileData::PunchHole(const Fid& fid, uint32_t sClusterIdx, uint32_t eClusterIdx,
+                        KivClntFileAttr* attr) {
   if (eClusterIdx < sClusterIdx) return EINVAL;
   PunchHoleRequest request;
   PunchHoleResponse response;
@@ -96,8 +98,8 @@ int KivClient::PunchHole(const Fid& fid, uint32_t sClusterIdx, uint32_t eCluster
   request.set_disize(0);
   request.set_tillend(false);
   request.set_updatesize(false);
-  if (int err =
-          CallFileServer(*this, {PunchHoleProc, "PunchHoleProc", fid, true}, &request, &response)) {
+  if (int err = CallFileServer(client(), {PunchHoleProc, "PunchHoleProc", fid, true}, &request,
+                               &response)) {
     return err;
   }
   GetAttrFromMsg(response.attr(), attr);

@@ -3,9 +3,9 @@
 
 #include <random>
 
-#include "fs/client/fileclient/cc/core/fake_clock.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"

@@ -1,9 +1,9 @@
-// How the data operations of KivClient (core/kivclient.h) are to be done.
+// How the data operations of KivClient (client/kivclient.h) are to be done.
 #pragma once
 
 #include <cstdint>
 
-#include "fs/client/fileclient/cc/namespace/fileattr.h"
+#include "fs/client/fileclient/cc/base/fileattr.h"
 
 namespace kivo::fs {
 

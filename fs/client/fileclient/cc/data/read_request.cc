@@ -1,19 +1,19 @@
 // Reads ranges of files from the file servers.
 
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/base/page_set.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/data/chunk_range.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
-#include "fs/client/fileclient/cc/inode/page_set.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
-#include "fs/common/checksum.h"
-#include "fs/common/compress.h"
+#include "fs/common/compress/checksum.h"
+#include "fs/common/compress/compress.h"
 #include "fs/common/errors.h"
-#include "fs/common/iov.h"
+#include "fs/common/memory/iov.h"
 #include "fs/common/security/security.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_binding.h"
@@ -280,17 +280,17 @@ void Zero(std::span<const iovec> buffers) {
 
 }  // namespace
 
-int KivClient::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> buffers, bool* eof,
-                       const ReadOptions& options) {
+int FileData::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> buffers, bool* eof,
+                      const ReadOptions& options) {
   *eof = false;
   if (options.localBytes) *options.localBytes = 0;
   const uint64_t wanted = SizeOf(buffers);
   if (wanted == 0) return 0;
-  CheckAndUpdateAtime(inode);
-  CheckIfNewRpcsEnabled();
+  client().CheckAndUpdateAtime(inode);
+  client().CheckIfNewRpcsEnabled();
 
   uint64_t length = wanted;
-  if (!isFuseClient_) {
+  if (!client().isFuseClient_) {
     const uint64_t fileSize = inode.fileSize();
     length = startOff < fileSize ? std::min(length, fileSize - startOff) : 0;
   }
@@ -311,8 +311,8 @@ int KivClient::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> b
 
     Fid fid;
     bool pastEnd = false;
-    if (int err =
-            fidmap_->GetFidForOffset(inode, at, false, &fid, wasStale ? nullptr : hint, &pastEnd)) {
+    if (int err = client().fidmap_->GetFidForOffset(inode, at, false, &fid,
+                                                    wasStale ? nullptr : hint, &pastEnd)) {
       KTRACE(Client, Err, "Read: Failed for file %s, fid %s off %lu len %lu, error %d",
              inode.name().c_str(), inode.primaryFid_.Text().c_str(), at, piece.length, err);
       return -err;
@@ -323,15 +323,15 @@ int KivClient::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> b
       done += piece.length;
       continue;
     }
-    PieceReader reader(*this, &inode, fid, piece.offset, part, options);
+    PieceReader reader(client(), &inode, fid, piece.offset, part, options);
     const int err = reader.Read();
     if (err == ESTALE && !wasStale) {  // the chunk may have moved to another fid
-      fidmap_->ClearEntryForOffset(inode, at);
+      client().fidmap_->ClearEntryForOffset(inode, at);
       wasStale = true;
       continue;
     }
     if (err == kErrTieredVolume && reader.response().volid() != 0) {
-      cidCache_->SetVolIdForCid(fid.cid, reader.response().volid());
+      client().cidCache_->SetVolIdForCid(fid.cid, reader.response().volid());
     }
     if (err != 0) {
       KTRACE(Client, Err, "Read failed for file %s, error %s(%d), off %lu len %lu for fid %s",
@@ -348,16 +348,16 @@ int KivClient::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> b
   return static_cast<int>(done);
 }
 
-int KivClient::ReadRPC(const Fid& fid, const std::string& name, uint64_t startOff,
-                       std::span<const iovec> buffers, bool* eof, InodeRef* file,
-                       const ReadOptions& options) {
+int FileData::ReadRPC(const Fid& fid, const std::string& name, uint64_t startOff,
+                      std::span<const iovec> buffers, bool* eof, InodeRef* file,
+                      const ReadOptions& options) {
   *eof = false;
   if (options.localBytes) *options.localBytes = 0;
   const uint64_t wanted = SizeOf(buffers);
   if (wanted == 0) return 0;
-  CheckIfNewRpcsEnabled();
-  const uint64_t asked = itab_->changes();
-  PieceReader reader(*this, nullptr, fid, startOff, buffers, options, name);
+  client().CheckIfNewRpcsEnabled();
+  const uint64_t asked = client().itab_->changes();
+  PieceReader reader(client(), nullptr, fid, startOff, buffers, options, name);
   if (int err = reader.Read()) {
     KTRACE(Client, Err, "Read failed for file %s, error %s(%d), off %lu len %lu for fid %s",
            name.c_str(), STRERROR(err), err, startOff, wanted, fid.Text().c_str());
@@ -369,8 +369,8 @@ int KivClient::ReadRPC(const Fid& fid, const std::string& name, uint64_t startOf
   int more = 0;
   *eof = done < wanted;
   if (found.has_attr() && found.has_child()) {
-    *file = itab_->CreateOrUpdate(name.empty() ? fid : Fid(found.child()), {found.attr(), asked},
-                                  InodeTab::Update::kTouch);
+    *file = client().itab_->CreateOrUpdate(name.empty() ? fid : Fid(found.child()),
+                                           {found.attr(), asked}, InodeTab::Update::kTouch);
     // The fid of a file holds no more than its beginning, as a rule.
     if (done < wanted && startOff + done < (*file)->fileSize()) {
       IOVHandler whole;

@@ -3,12 +3,13 @@
 
 #include <random>
 
-#include "fs/client/fileclient/cc/core/fake_clock.h"
-#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/openfile/page_cache.h"
-#include "fs/common/checksum.h"
+#include "fs/common/compress/checksum.h"
 #include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"

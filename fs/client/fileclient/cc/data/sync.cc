@@ -1,10 +1,10 @@
 // Makes what was written to a file durable.
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -43,7 +43,7 @@ static int SendSync(KivClient& client, const Fid& fid, SyncFileAndConfirmRequest
   return err;
 }
 
-int KivClient::SyncFileAndConfirm(const Fid& fid, const SyncOptions& options, AttrMsg* respAttr) {
+int FileData::SyncFileAndConfirm(const Fid& fid, const SyncOptions& options, AttrMsg* respAttr) {
   SyncFileAndConfirmRequest request;
   SyncFileAndConfirmResponse response;
   request.set_confirmcreate(options.confirmCreate);
@@ -55,34 +55,34 @@ int KivClient::SyncFileAndConfirm(const Fid& fid, const SyncOptions& options, At
   if (options.verifyBlocks != 0) request.set_verifynumlogicalblocks(options.verifyBlocks);
   if (options.verifyParent) options.verifyParent->Put(request.mutable_verifyparent());
   if (options.sattr) *request.mutable_sattr() = *options.sattr;
-  const uint64_t asked = itab_->changes();
-  if (int err = SendSync(*this, fid, &request, &response)) return err;
+  const uint64_t asked = client().itab_->changes();
+  if (int err = SendSync(client(), fid, &request, &response)) return err;
   if (respAttr && response.has_postopattr()) {
     *respAttr = response.postopattr();
-    itab_->Refresh(fid, {*respAttr, asked});
+    client().itab_->Refresh(fid, {*respAttr, asked});
   }
   return 0;
 }
 
-int KivClient::SyncFileAndConfirm(Inode& inode, const SyncOptions& options, AttrMsg* respAttr) {
+int FileData::SyncFileAndConfirm(Inode& inode, const SyncOptions& options, AttrMsg* respAttr) {
   // Bytes that were lost on their way are no less lost for a sync of the others.
   if (int err = inode.FlushBuffers()) return err;
-  return ForEachFid(*this, inode, [&](const Fid& fid) {
+  return ForEachFid(client(), inode, [&](const Fid& fid) {
     if (fid == inode.primaryFid_) return SyncFileAndConfirm(fid, options, respAttr);
     SyncFileAndConfirmRequest request;
     SyncFileAndConfirmResponse response;
-    return SendSync(*this, fid, &request, &response);
+    return SendSync(client(), fid, &request, &response);
   });
 }
 
-int KivClient::SyncFile(const Inode& inode) {
-  return ForEachFid(*this, inode, [&](const Fid& fid) {
+int FileData::SyncFile(const Inode& inode) {
+  return ForEachFid(client(), inode, [&](const Fid& fid) {
     SyncFileRequest request;
     SyncFileResponse response;
     fid.Put(request.mutable_node());
     request.set_invalcache(false);
     request.set_needrespattrs(false);
-    return CallFileServer(*this, {SyncFileProc, "SyncFileProc", fid, true}, &request, &response);
+    return CallFileServer(client(), {SyncFileProc, "SyncFileProc", fid, true}, &request, &response);
   });
 }
 

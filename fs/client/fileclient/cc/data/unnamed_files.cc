@@ -1,9 +1,9 @@
 // Files that have no name yet, and stripelets, which never get one: made in a container, and known
 // by their fid alone.
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/tirngateway.pb.h"
@@ -31,12 +31,12 @@ uint32_t TakeFids(const Response& response, std::span<Fid> fids, uint32_t* first
 
 }  // namespace
 
-int KivClient::CreateDanglingWithTimeout(uint32_t cid, const DanglingOptions& options, Fid* made) {
+int FileData::CreateDanglingWithTimeout(uint32_t cid, const DanglingOptions& options, Fid* made) {
   CreateDanglingWithTimeoutRequest request;
   CreateDanglingWithTimeoutResponse response;
   if (options.creds) {
     *request.mutable_creds() = *options.creds;
-  } else if (int err = AddCredentials(request.mutable_creds())) {
+  } else if (int err = client().AddCredentials(request.mutable_creds())) {
     return err;
   }
   request.set_cid(cid);
@@ -52,38 +52,39 @@ int KivClient::CreateDanglingWithTimeout(uint32_t cid, const DanglingOptions& op
   attr->set_cancompress(options.compress);
   if (options.compress) attr->set_compressortype(FCT_LZ4);
   const int err = CallFileServer(
-      *this, {CreateDanglingWithTimeoutProc, "CreateDanglingWithTimeoutProc", Fid(cid, 0, 0), true},
+      client(),
+      {CreateDanglingWithTimeoutProc, "CreateDanglingWithTimeoutProc", Fid(cid, 0, 0), true},
       &request, &response);
   if (err == 0) *made = response.child();
   return err;
 }
 
-int KivClient::CreateConfirm(const Fid& fid) {
+int FileData::CreateConfirm(const Fid& fid) {
   CreateConfirmRequest request;
   CreateConfirmResponse response;
   fid.Put(request.mutable_childfid());
   request.set_ftype(FTRegular);
-  return CallFileServer(*this, {CreateConfirmProc, "CreateConfirmProc", fid, true}, &request,
+  return CallFileServer(client(), {CreateConfirmProc, "CreateConfirmProc", fid, true}, &request,
                         &response);
 }
 
-int KivClient::DeleteDangling(const Fid& fid, uint64_t minSnapId) {
+int FileData::DeleteDangling(const Fid& fid, uint64_t minSnapId) {
   DeleteDanglingRequest request;
   DeleteDanglingResponse response;
   fid.Put(request.mutable_childfid());
   request.set_ftype(FTRegular);
   request.set_needsconfirm(false);
   request.set_minsnapid(minSnapId);
-  return CallFileServer(*this, {DeleteDanglingProc, "DeleteDanglingProc", fid, true}, &request,
+  return CallFileServer(client(), {DeleteDanglingProc, "DeleteDanglingProc", fid, true}, &request,
                         &response);
 }
 
-int KivClient::CreateStripelets(uint32_t cid, std::span<Fid> fids, bool alloc, uint32_t* made,
-                                uint32_t* firstFailureStatus) {
+int FileData::CreateStripelets(uint32_t cid, std::span<Fid> fids, bool alloc, uint32_t* made,
+                               uint32_t* firstFailureStatus) {
   CreateStripeletRequest request;
   CreateStripeletResponse response;
   *made = 0;
-  if (int err = AddCredentials(request.mutable_creds())) return err;
+  if (int err = client().AddCredentials(request.mutable_creds())) return err;
   request.set_cid(cid);
   request.set_numstripelets(alloc ? fids.size() : 0);
   if (!alloc) {
@@ -96,13 +97,13 @@ int KivClient::CreateStripelets(uint32_t cid, std::span<Fid> fids, bool alloc, u
                     .fid = Fid(cid, 0, 0),
                     .isUpdate = true,
                     .forceSoftMount = true};
-  if (int err = CallFileServer(*this, call, &request, &response)) return err;
+  if (int err = CallFileServer(client(), call, &request, &response)) return err;
   *made = TakeFids(response, fids, firstFailureStatus);
   return 0;
 }
 
-int KivClient::DeleteStripelets(std::span<Fid> fids, uint32_t* deleted,
-                                uint32_t* firstFailureStatus) {
+int FileData::DeleteStripelets(std::span<Fid> fids, uint32_t* deleted,
+                               uint32_t* firstFailureStatus) {
   if (fids.empty()) return EINVAL;
   DeleteStripeletRequest request;
   DeleteStripeletResponse response;
@@ -115,22 +116,22 @@ int KivClient::DeleteStripelets(std::span<Fid> fids, uint32_t* deleted,
                     .fid = fids[0],
                     .isUpdate = true,
                     .forceSoftMount = true};
-  if (int err = CallFileServer(*this, call, &request, &response)) return err;
+  if (int err = CallFileServer(client(), call, &request, &response)) return err;
   *deleted = TakeFids(response, fids, firstFailureStatus);
   return 0;
 }
 
-int KivClient::ECAllocStripe(RpcBinding* gateway, uint32_t cgId, std::span<Fid> stripes,
-                             uint32_t* made) {
+int FileData::ECAllocStripe(RpcBinding* gateway, uint32_t cgId, std::span<Fid> stripes,
+                            uint32_t* made) {
   tirngateway::CGAllocStripeRequest request;
   tirngateway::CGAllocStripeResponse response;
   *made = 0;
   request.set_containergroupid(cgId);
   request.set_numstripes(stripes.size());
-  if (int err = AddCredentials(request.mutable_creds())) return err;
-  if (int err =
-          MakeRpcBindingCall(gateway, tirngateway::CGAllocStripeProc, TIRNGatewayServerProgramId,
-                             &request, &response, "CGAllocStripeProc")) {
+  if (int err = client().AddCredentials(request.mutable_creds())) return err;
+  if (int err = client().MakeRpcBindingCall(gateway, tirngateway::CGAllocStripeProc,
+                                            TIRNGatewayServerProgramId, &request, &response,
+                                            "CGAllocStripeProc")) {
     return err;
   }
   *made = std::min<size_t>(response.stripeids_size(), stripes.size());
@@ -138,14 +139,15 @@ int KivClient::ECAllocStripe(RpcBinding* gateway, uint32_t cgId, std::span<Fid> 
   return 0;
 }
 
-int KivClient::ECDeleteStripe(RpcBinding* gateway, uint32_t cgId, std::span<const Fid> stripes) {
+int FileData::ECDeleteStripe(RpcBinding* gateway, uint32_t cgId, std::span<const Fid> stripes) {
   tirngateway::CGDeleteStripeRequest request;
   tirngateway::CGDeleteStripeResponse response;
   request.set_containergroupid(cgId);
   for (const Fid& stripe : stripes) stripe.Put(request.add_stripeids());
-  if (int err = AddCredentials(request.mutable_creds())) return err;
-  return MakeRpcBindingCall(gateway, tirngateway::CGDeleteStripeProc, TIRNGatewayServerProgramId,
-                            &request, &response, "CGDeleteStripeProc");
+  if (int err = client().AddCredentials(request.mutable_creds())) return err;
+  return client().MakeRpcBindingCall(gateway, tirngateway::CGDeleteStripeProc,
+                                     TIRNGatewayServerProgramId, &request, &response,
+                                     "CGDeleteStripeProc");
 }
 
 }  // namespace kivo::fs

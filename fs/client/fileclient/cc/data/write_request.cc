@@ -1,15 +1,15 @@
 // Sends the bytes of write buffers to the file servers.
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/base/shmem.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
-#include "fs/client/fileclient/cc/inode/shmem.h"
-#include "fs/common/checksum.h"
-#include "fs/common/compress.h"
+#include "fs/common/compress/checksum.h"
+#include "fs/common/compress/compress.h"
 #include "fs/common/errors.h"
-#include "fs/common/iov.h"
+#include "fs/common/memory/iov.h"
 #include "fs/common/security/security.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/security.pb.h"
@@ -71,12 +71,12 @@ bool VerifyCRCWriteReq(const WriteFileRequest& request, std::span<const iovec> d
 
 }  // namespace
 
-int KivClient::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
-                          std::span<const iovec> data, uint64_t offsetInPrimary,
-                          bool* releaseShmPages) {
-  CheckIfNewRpcsEnabled();
+int FileData::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
+                         std::span<const iovec> data, uint64_t offsetInPrimary,
+                         bool* releaseShmPages) {
+  client().CheckIfNewRpcsEnabled();
   request->set_needrespattrs(true);
-  request->set_checkpermsforowner(!isFuseClient_);
+  request->set_checkpermsforowner(!client().isFuseClient_);
   WriteFileResponse response;
   const FsCall call{
       .procedure = FileWriteMCProc,
@@ -84,7 +84,7 @@ int KivClient::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPages
       .fid = request->fid(),
       .isUpdate = true,
       .needsNewer = !CompressionType::Equal(request->compressortype(), CompressionType::LZF)};
-  const bool encrypt = securityEnabled_ && inode.IsWireSecurityEnabled();
+  const bool encrypt = client().securityEnabled_ && inode.IsWireSecurityEnabled();
   SealedData sealed;
   bool isSpoilt = false;
   const auto send = [&](const FsTry& attempt) {
@@ -113,7 +113,7 @@ int KivClient::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPages
     isSpoilt = status == kErrServerRetry && !VerifyCRCWriteReq(*request, data);
     return FsReply{err, status, /*last=*/isSpoilt};
   };
-  if (int err = RunFsCall(*this, call, send, [&] { return DescribeFsCall(call); })) {
+  if (int err = RunFsCall(client(), call, send, [&] { return DescribeFsCall(call); })) {
     if (!isSpoilt) return err;
     KTRACE(Client, Err, "write failed for file %s, because the crc is invalid on the data pages",
            inode.name().c_str());
@@ -132,8 +132,8 @@ int KivClient::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPages
   const bool isInFile =
       inode.fattr(&KivClntFileAttr::dataInPrimaryFid) && offsetInPrimary < ClusterSize;
   if (!isInFile && !response.islastfilelet()) {
-    idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETMTIME,
-                                             request->creds());
+    client().idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETMTIME,
+                                                      request->creds());
   }
   return 0;
 }

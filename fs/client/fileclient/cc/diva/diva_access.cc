@@ -2,9 +2,9 @@
 
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/clientdebug.pb.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"

@@ -14,11 +14,11 @@
 #include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/diva/diva_policy.h"
 #include "fs/client/fileclient/cc/diva/diva_table.h"
 #include "fs/client/fileclient/cc/diva/executecmdapi.h"
 #include "fs/client/fileclient/cc/diva/unreachable_divas.h"
-#include "fs/client/fileclient/cc/inode/fid.h"
 #include "fs/proto/reply.h"
 
 namespace kivo::fs {

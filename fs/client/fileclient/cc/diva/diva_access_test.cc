@@ -8,14 +8,14 @@
 #include <filesystem>
 #include <thread>
 
-#include "fs/client/fileclient/cc/core/client_init_params.h"
-#include "fs/client/fileclient/cc/core/fake_clock.h"
-#include "fs/client/fileclient/cc/core/test_client.h"
-#include "fs/client/fileclient/cc/core/thread_identity.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/base/thread_identity.h"
+#include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/diva/util_key.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
-#include "fs/common/cluster_options.h"
-#include "fs/common/diva_ip_port_info.h"
+#include "fs/common/cluster/cluster_options.h"
+#include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
 #include "fs/proto/clientdebug.pb.h"

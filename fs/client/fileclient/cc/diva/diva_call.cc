@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
-#include "fs/client/fileclient/cc/core/client_init_params.h"
-#include "fs/client/fileclient/cc/core/rpc_reply.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/rpc_reply.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/rpc/rpc_binding.h"
 

@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/core/thread_identity.h"
+#include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/security.pb.h"

@@ -4,15 +4,15 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
-#include "fs/client/fileclient/cc/core/client_init_params.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
-#include "fs/common/clustertable.h"
-#include "fs/common/diva_ip_port_info.h"
+#include "fs/common/cluster/clustertable.h"
+#include "fs/common/cluster/diva_ip_port_info.h"
+#include "fs/common/cluster/install_paths.h"
 #include "fs/common/errors.h"
 #include "fs/common/export.h"
-#include "fs/common/install_paths.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/rpc/rpc_binding.h"

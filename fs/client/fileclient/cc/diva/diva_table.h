@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "fs/common/ipaddr.h"
+#include "fs/common/net/ipaddr.h"
 
 namespace kivo::fs {
 

@@ -1,7 +1,7 @@
 #include "fs/client/fileclient/cc/diva/executecmdapi.h"
 
 #include "fs/client/fileclient/cc/diva/diva_table.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/clustermetrics.pb.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rpc_binding.h"

@@ -9,9 +9,9 @@
 #include <memory>
 #include <mutex>
 
-#include "fs/common/diva_ip_port_info.h"
+#include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/files.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/common/unique_fd.h"
 
 namespace kivo::fs {

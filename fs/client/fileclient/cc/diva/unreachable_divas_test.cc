@@ -8,7 +8,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "fs/common/diva_ip_port_info.h"
+#include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/files.h"
 #include "testing/temp_home.h"
 
@@ -17,7 +17,6 @@ namespace {
 
 // Offsets in the file.
 constexpr size_t kSize = 27784;
-constexpr size_t kRecord = 3472;
 constexpr size_t kInfo = 264;
 
 IpAddr Ip(uint32_t address) {

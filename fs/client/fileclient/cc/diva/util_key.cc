@@ -1,7 +1,7 @@
 #include "fs/client/fileclient/cc/diva/util_key.h"
 
 #include "fs/common/security/security.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/security.pb.h"
 
 namespace kivo::fs {

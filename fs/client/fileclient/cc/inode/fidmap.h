@@ -10,7 +10,7 @@
 #include <mutex>
 #include <tuple>
 
-#include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/client/fileclient/cc/base/fid.h"
 
 namespace kivo::fs {
 

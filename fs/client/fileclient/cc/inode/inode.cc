@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <utility>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/inode/writebuffer.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 
 namespace kivo::fs {

@@ -15,8 +15,8 @@
 #include <memory>
 #include <mutex>
 
-#include "fs/client/fileclient/cc/inode/fid.h"
-#include "fs/client/fileclient/cc/namespace/fileattr.h"
+#include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/fileclient/cc/base/fileattr.h"
 
 namespace kivo::fs {
 
@@ -69,7 +69,7 @@ class Inode {
   KivClntFileAttr fattr() const;
   // A single one: inode.fattr(&KivClntFileAttr::chunkSize)
   template <class T>
-  T fattr(T KivClntFileAttr::*attribute) const {
+  T fattr(T KivClntFileAttr::* attribute) const {
     std::lock_guard lock(sizeLock_);
     return fattr_.*attribute;
   }

@@ -4,8 +4,8 @@
 
 #include <thread>
 
-#include "fs/client/fileclient/cc/core/fake_clock.h"
-#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/bare_user.h"

@@ -1,12 +1,12 @@
 // How writes leave an inode: handed over, sent in the order that matters, and waited for.
 #include <algorithm>
 
-#include "fs/client/fileclient/cc/core/client_init_params.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
 #include "fs/client/fileclient/cc/inode/writebuffer.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 
 namespace kivo::fs {

@@ -5,16 +5,17 @@
 #include <set>
 #include <thread>
 
-#include "fs/client/fileclient/cc/core/fake_clock.h"
-#include "fs/client/fileclient/cc/core/test_client.h"
-#include "fs/client/fileclient/cc/core/thread_identity.h"
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/base/page_set.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/base/thread_identity.h"
+#include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
-#include "fs/client/fileclient/cc/inode/page_set.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/common/errors.h"
-#include "fs/common/iov.h"
+#include "fs/common/memory/iov.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/bare_user.h"

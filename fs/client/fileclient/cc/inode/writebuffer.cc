@@ -6,14 +6,14 @@
 #include <cstdlib>
 #include <span>
 
-#include "fs/client/fileclient/cc/core/client_init_params.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
-#include "fs/common/checksum.h"
-#include "fs/common/compress.h"
+#include "fs/common/compress/checksum.h"
+#include "fs/common/compress/compress.h"
 #include "fs/common/errors.h"
-#include "fs/common/iov.h"
-#include "fs/common/trace.h"
+#include "fs/common/memory/iov.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 

@@ -9,8 +9,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "fs/client/fileclient/cc/base/page_set.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
-#include "fs/client/fileclient/cc/inode/page_set.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 
 namespace google::protobuf {

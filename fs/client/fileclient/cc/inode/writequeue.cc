@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <string>
 
-#include "fs/client/fileclient/cc/core/client_stats.h"
-#include "fs/client/fileclient/cc/inode/shmem.h"
+#include "fs/client/fileclient/cc/base/client_stats.h"
+#include "fs/client/fileclient/cc/base/shmem.h"
 #include "fs/common/errors.h"
 #include "fs/common/thread.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 

@@ -6,8 +6,8 @@
 #include <atomic>
 #include <semaphore>
 
-#include "fs/client/fileclient/cc/inode/page_set.h"
-#include "fs/client/fileclient/cc/inode/shmem.h"
+#include "fs/client/fileclient/cc/base/page_set.h"
+#include "fs/client/fileclient/cc/base/shmem.h"
 #include "fs/common/host_users.h"
 #include "testing/temp_home.h"
 

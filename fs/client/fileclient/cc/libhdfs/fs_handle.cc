@@ -1,13 +1,13 @@
 // Connecting to clusters.
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
 
-#include "fs/client/fileclient/cc/core/process_init.h"
-#include "fs/client/fileclient/cc/core/user_names.h"
-#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
+#include "fs/client/fileclient/cc/call/user_names.h"
+#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/export.h"
 #include "fs/common/security/security.h"
+#include "include/kivo/hdfs.h"
 
 struct hdfsBuilder {
   bool forceNewInstance = false;

@@ -7,11 +7,11 @@
 #include <memory>
 #include <string>
 
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/client/fileclient/cc/openfile/inodeplus.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 // A connection: a client and the user for whom it is used. Constant while calls use it.
 struct hdfs_internal {

@@ -3,12 +3,12 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
-#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
-#include "fs/common/ace_utils.h"
+#include "fs/common/ace/ace_utils.h"
 #include "fs/common/errors.h"
 #include "fs/common/export.h"
 #include "fs/proto/common.pb.h"
+#include "include/kivo/hdfs.h"
 
 using namespace kivo::fs;
 
@@ -20,7 +20,7 @@ constexpr size_t PADDING_BUF_LEN =
 
 struct Access {
   FSAccessType type;
-  char* hdfsFileAces::*text;
+  char* hdfsFileAces::* text;
 };
 constexpr Access kAccesses[] = {
     {AceRead, &hdfsFileAces::readAce},

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
+#include "include/kivo/hdfs.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 

@@ -2,16 +2,16 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "fs/client/fileclient/cc/core/process_init.h"
+#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/diva/unreachable_divas.h"
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
-#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "fs/common/export.h"
+#include "include/kivo/hdfs.h"
 
 using namespace kivo::fs;
 

@@ -2,9 +2,9 @@
 #include <cstdio>
 
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
-#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "fs/common/export.h"
+#include "include/kivo/hdfs.h"
 
 using namespace kivo::fs;
 

@@ -2,12 +2,12 @@
 #include <climits>
 
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
-#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
-#include "fs/common/clustertable.h"
+#include "fs/common/cluster/clustertable.h"
 #include "fs/common/errors.h"
 #include "fs/common/export.h"
+#include "include/kivo/hdfs.h"
 
 using namespace kivo::fs;
 

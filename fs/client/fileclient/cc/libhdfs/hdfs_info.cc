@@ -1,16 +1,16 @@
 // Listings, and what there is to know of a path, for the C interface.
 #include <cstdlib>
 
-#include "fs/client/fileclient/cc/core/user_names.h"
+#include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
-#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "fs/common/export.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
+#include "include/kivo/hdfs.h"
 
 using namespace kivo::fs;
 
@@ -118,7 +118,7 @@ KIVO_EXPORT void hdfsFreeHosts(char*** blockHosts) {
   }
   for (char*** block = blockHosts; *block; ++block) {
     for (char** host = *block; *host; ++host) free(*host);
-    delete[] * block;
+    delete[] *block;
   }
   delete[] blockHosts;
 }

@@ -1,11 +1,11 @@
 // Directories and names for the C interface.
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
-#include "fs/client/fileclient/cc/libhdfs/hdfs.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
-#include "fs/common/clustertable.h"
+#include "fs/common/cluster/clustertable.h"
 #include "fs/common/export.h"
+#include "include/kivo/hdfs.h"
 
 using namespace kivo::fs;
 

@@ -3,16 +3,16 @@
 #include <cerrno>
 #include <random>
 
-#include "fs/client/fileclient/cc/core/client_init_params.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/diva/util_key.h"
 #include "fs/client/fileclient/cc/location/container_table.h"
 #include "fs/client/fileclient/cc/location/snapshot_map.h"
 #include "fs/client/fileclient/cc/location/volume_names.h"
-#include "fs/common/diva_ip_port_info.h"
+#include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/rpc/rpc_call.h"

@@ -20,7 +20,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/location/memory_limits.h"
 
 namespace kivo::fs {

@@ -5,9 +5,9 @@
 #include <random>
 #include <thread>
 
-#include "fs/client/fileclient/cc/core/fake_clock.h"
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"

@@ -5,7 +5,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/container_table.h"
 #include "fs/client/fileclient/cc/location/snapshot_map.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/clientdebug.pb.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"

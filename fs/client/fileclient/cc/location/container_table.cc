@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 namespace {

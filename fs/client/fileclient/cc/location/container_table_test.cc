@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
 
 namespace kivo::fs {
 namespace {

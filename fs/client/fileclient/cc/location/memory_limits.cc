@@ -4,10 +4,10 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "fs/client/fileclient/cc/core/client_init_params.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/common/nodeutil.h"
-#include "fs/common/trace.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/common/net/nodeutil.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 

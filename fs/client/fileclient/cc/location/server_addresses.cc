@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rpc_binding.h"
 

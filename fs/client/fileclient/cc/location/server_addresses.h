@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/common/ipaddr.h"
+#include "fs/common/net/ipaddr.h"
 
 namespace kivo::fs {
 

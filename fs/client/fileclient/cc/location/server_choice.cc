@@ -1,12 +1,12 @@
 // Which server a request goes to, and by which of its ports.
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
-#include "fs/client/fileclient/cc/core/client_init_params.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/container_table.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace kivo::fs {

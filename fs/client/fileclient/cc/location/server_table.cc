@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace kivo::fs {

@@ -1,15 +1,15 @@
 // Volumes are looked up by name at the location service.
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/container_table.h"
 #include "fs/client/fileclient/cc/location/topology.h"
 #include "fs/client/fileclient/cc/location/volume_names.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 

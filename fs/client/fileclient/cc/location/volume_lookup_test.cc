@@ -2,8 +2,8 @@
 
 #include <thread>
 
-#include "fs/client/fileclient/cc/core/fake_clock.h"
-#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"

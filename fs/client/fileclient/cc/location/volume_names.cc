@@ -1,8 +1,8 @@
 #include "fs/client/fileclient/cc/location/volume_names.h"
 
-#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 

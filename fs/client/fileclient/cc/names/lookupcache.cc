@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
 
 namespace kivo::fs {
 namespace {

@@ -14,7 +14,7 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/names/indexed_list.h"
 
 namespace kivo::fs {

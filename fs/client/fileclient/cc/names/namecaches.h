@@ -13,8 +13,8 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
-#include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/names/indexed_list.h"
 #include "fs/client/fileclient/cc/names/lookupcache.h"
 

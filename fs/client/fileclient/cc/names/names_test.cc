@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "fs/client/fileclient/cc/core/fake_clock.h"
+#include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/names/lookupcache.h"
 #include "fs/client/fileclient/cc/names/namecaches.h"
 #include "fs/client/fileclient/cc/names/policycache.h"

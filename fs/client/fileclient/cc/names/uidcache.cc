@@ -1,11 +1,11 @@
 #include "fs/client/fileclient/cc/names/uidcache.h"
 
-#include "fs/client/fileclient/cc/core/backoff.h"
-#include "fs/client/fileclient/cc/core/client_init_params.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/host_users.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 

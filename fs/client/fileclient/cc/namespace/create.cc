@@ -1,9 +1,9 @@
 // New files, devices and links.
 
-#include "fs/client/fileclient/cc/core/backoff.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/namespace/entries.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 namespace {
@@ -39,7 +39,7 @@ int MakeStamped(KivClient& client, FsCall call, const std::string& name, Request
 
 }  // namespace
 
-int KivClient::Create(const Fid& parent, const std::string& name, const KivClntFileAttr& wanted,
+int FileNames::Create(const Fid& parent, const std::string& name, const KivClntFileAttr& wanted,
                       InodeRef* file, uint64_t* nameSizeInBytes) {
   file->Reset();
   if (wanted.keytype != 0) return EINVAL;  // tables are made otherwise
@@ -50,8 +50,9 @@ int KivClient::Create(const Fid& parent, const std::string& name, const KivClntF
   SetattrMsg* sattr = request.mutable_sattr();
   sattr->set_mode(wanted.mode);
   if (wanted.mask & ChunkSizeBit) sattr->set_chunksize(wanted.chunkSize);
-  const uint64_t asked = itab_->changes();
-  int err = MakeStamped(*this, {CreateProc, "CreateProc", parent, true}, name, &request, &response);
+  const uint64_t asked = client().itab_->changes();
+  int err =
+      MakeStamped(client(), {CreateProc, "CreateProc", parent, true}, name, &request, &response);
 
   const AttrMsg& attr = response.postchildattr();
   const Fid child = response.child();
@@ -61,7 +62,7 @@ int KivClient::Create(const Fid& parent, const std::string& name, const KivClntF
     } else if (!response.has_postchildattr() || child.cid == 0) {
       if (err == 0) err = EIO;
     } else {
-      *file = itab_->CreateOrUpdate(child, {attr, asked}, InodeTab::Update::kTouch);
+      *file = client().itab_->CreateOrUpdate(child, {attr, asked}, InodeTab::Update::kTouch);
       if ((*file)->name().empty()) (*file)->SetName(parent, name);
     }
   }
@@ -75,7 +76,7 @@ int KivClient::Create(const Fid& parent, const std::string& name, const KivClntF
   return err;
 }
 
-int KivClient::CreateDevice(const Fid& parent, const std::string& name,
+int FileNames::CreateDevice(const Fid& parent, const std::string& name,
                             const KivClntFileAttr& wanted, KivClntFileAttr* made) {
   if (wanted.keytype != 0 || !FileSubType_IsValid(wanted.filesubType)) return EINVAL;
   CreateDevRequest request;
@@ -85,8 +86,8 @@ int KivClient::CreateDevice(const Fid& parent, const std::string& name,
   request.set_majornumber(wanted.major);
   request.set_minornumber(wanted.minor);
   request.mutable_sattr()->set_mode(wanted.mode);
-  if (int err = MakeStamped(*this, {CreateDevProc, "CreateDevProc", parent, true}, name, &request,
-                            &response)) {
+  if (int err = MakeStamped(client(), {CreateDevProc, "CreateDevProc", parent, true}, name,
+                            &request, &response)) {
     KTRACE(Client, Err, "CreateDevice failed for file %s, error %s(%d) fid %s", name.c_str(),
            STRERROR(err), err, parent.Text().c_str());
     return err;
@@ -98,7 +99,7 @@ int KivClient::CreateDevice(const Fid& parent, const std::string& name,
   return 0;
 }
 
-int KivClient::createSymlink(const Fid& parent, const std::string& target, const std::string& name,
+int FileNames::createSymlink(const Fid& parent, const std::string& target, const std::string& name,
                              Fid* child, KivClntFileAttr* attr) {
   SymlinkRequest request;
   SymlinkResponse response;
@@ -106,7 +107,7 @@ int KivClient::createSymlink(const Fid& parent, const std::string& target, const
   request.set_symname(target);
   request.mutable_sattr()->set_mode(0777);
   const int err =
-      MakeEntry(*this, {SymlinkProc, "SymlinkProc", parent, true}, name, &request, &response);
+      MakeEntry(client(), {SymlinkProc, "SymlinkProc", parent, true}, name, &request, &response);
   if (err != 0 || !response.has_child()) return err;
   if (child) *child = response.child();
   if (attr && response.has_postchildattr()) {
@@ -116,12 +117,13 @@ int KivClient::createSymlink(const Fid& parent, const std::string& target, const
   return 0;
 }
 
-int KivClient::Readlink(const Fid& link, std::string* target) {
+int FileNames::Readlink(const Fid& link, std::string* target) {
   ReadlinkRequest request;
   ReadlinkResponse response;
   link.Put(request.mutable_node());
   request.set_needrespattrs(true);
-  if (int err = CallFileServer(*this, {ReadlinkProc, "ReadlinkProc", link}, &request, &response)) {
+  if (int err =
+          CallFileServer(client(), {ReadlinkProc, "ReadlinkProc", link}, &request, &response)) {
     KTRACE(Client, Err, "Readlink failed, error %s(%d), Fid %s", STRERROR(err), err,
            link.Text().c_str());
     return err;
@@ -135,7 +137,7 @@ int KivClient::Readlink(const Fid& link, std::string* target) {
   return 0;
 }
 
-int KivClient::Link(const Fid& file, const Fid& parent, const std::string& name,
+int FileNames::Link(const Fid& file, const Fid& parent, const std::string& name,
                     KivClntFileAttr* attr) {
   HardLinkRequest request;
   HardLinkResponse response;
@@ -143,14 +145,16 @@ int KivClient::Link(const Fid& file, const Fid& parent, const std::string& name,
   parent.Put(request.mutable_targetdirfid());
   request.set_linkname(name);
   request.set_needrespattrs(true);
-  const uint64_t asked = itab_->changes();
+  const uint64_t asked = client().itab_->changes();
   const FsCall call{HardLinkProc, "HardlinkProc", parent, true};
-  const int err = CallFileServer(*this, call, &request, &response, [&] {
+  const int err = CallFileServer(client(), call, &request, &response, [&] {
     return DescribeFsCall(call) + " name " + name + " srcFid " + file.Text();
   });
   if (err != 0) return err;
-  RefreshOrForget(*itab_, parent, response.has_posttargetdirattr(), response.posttargetdirattr());
-  RefreshOrForget(*itab_, file, response.has_postsourceattr(), {response.postsourceattr(), asked});
+  RefreshOrForget(*client().itab_, parent, response.has_posttargetdirattr(),
+                  response.posttargetdirattr());
+  RefreshOrForget(*client().itab_, file, response.has_postsourceattr(),
+                  {response.postsourceattr(), asked});
   if (attr && response.has_postsourceattr()) {
     GetAttrFromMsg(response.postsourceattr(), attr);
     attr->fid = file;

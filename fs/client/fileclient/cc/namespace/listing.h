@@ -1,7 +1,7 @@
 // Reads a directory part by part, for all who list one.
 #pragma once
 
-#include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace kivo::fs {

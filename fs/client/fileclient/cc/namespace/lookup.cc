@@ -1,13 +1,13 @@
 // From a path to a file, and what is remembered of that.
 
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/namecaches.h"
 #include "fs/client/fileclient/cc/namespace/pathwalk.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/braskcommon.pb.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -23,7 +23,7 @@ GetAttrOptions AttrOptions(const LookupOptions& options) {
 }  // namespace
 
 // Asks for all that the walk needs, to its end.
-int KivClient::DoPathWalk(PathWalk* walk, const LookupOptions& options) {
+int FileNames::DoPathWalk(PathWalk* walk, const LookupOptions& options) {
   PathWalkPlusRequest request;
   PathWalkPlusResponse response;
   while (true) {
@@ -33,20 +33,20 @@ int KivClient::DoPathWalk(PathWalk* walk, const LookupOptions& options) {
         if (!request.has_creds()) {
           if (options.userCreds) {
             *request.mutable_creds() = *options.userCreds;
-          } else if (int err = AddCredentials(request.mutable_creds(), options.username)) {
+          } else if (int err = client().AddCredentials(request.mutable_creds(), options.username)) {
             return err;
           }
           request.set_abortats3bucket(options.abortAtS3Bucket);
         }
         const FsCall call{PathWalkPlusProc, "PathWalkPlusProc", walk->directory()};
-        const int err = CallFileServer(*this, call, &request, &response, [&] {
+        const int err = CallFileServer(client(), call, &request, &response, [&] {
           std::string text = DescribeFsCall(call) + " path ";
           for (const std::string& name : request.pathcomponents()) text += '/' + name;
           return text;
         });
         for (const PathWalkComponentResult& result : response.presult()) {
           if (!result.has_snapmap()) continue;
-          cidCache_->AddSnapMapEntry(result.snapmap().snapcid(), result.snapmap().rwcid());
+          client().cidCache_->AddSnapMapEntry(result.snapmap().snapcid(), result.snapmap().rwcid());
         }
         walk->TakeReply(err, response);
         break;
@@ -54,16 +54,18 @@ int KivClient::DoPathWalk(PathWalk* walk, const LookupOptions& options) {
       case PathWalk::Next::kLink: {
         std::string target;
         const int err = Readlink(walk->found().fid, &target);
-        walk->TakeTarget(err, target, clusterName_, GetRootFid());
+        walk->TakeTarget(err, target, client().clusterName_, GetRootFid());
         break;
       }
       case PathWalk::Next::kVolume: {
         const KivClntVolAttr& volume = *walk->found().volAttr;
-        if (walk->staleCid() != 0) cidCache_->MarkVolumeStale(volume.volName, walk->staleCid());
+        if (walk->staleCid() != 0)
+          client().cidCache_->MarkVolumeStale(volume.volName, walk->staleCid());
         uint32_t cid = 0;
         bool fromCache = false;
-        const int err = cidCache_->GetCidForVolume(volume.volName, volume.volLinkAttrType, &cid,
-                                                   &walk->volumeLink(), &volume.fid, &fromCache);
+        const int err =
+            client().cidCache_->GetCidForVolume(volume.volName, volume.volLinkAttrType, &cid,
+                                                &walk->volumeLink(), &volume.fid, &fromCache);
         walk->TakeVolume(err, Fid::VolumeRoot(cid), fromCache);
         break;
       }
@@ -74,12 +76,12 @@ int KivClient::DoPathWalk(PathWalk* walk, const LookupOptions& options) {
 }
 
 // Follows a path, to the attributes of its end if they are wanted. Afterwards `walk` tells more.
-int KivClient::FollowPath(std::string_view path, const LookupOptions& options, uint32_t uid,
+int FileNames::FollowPath(std::string_view path, const LookupOptions& options, uint32_t uid,
                           KivClntFileAttr* attr, std::optional<PathWalk>* walk) {
   const Fid start = options.start ? *options.start : GetRootFid();
   const auto follow = [&](bool useCache) {
     const PathWalk::Options how{!options.start, options.resolveLast, useCache};
-    walk->emplace(path, start, how, *direntCache_, uid);
+    walk->emplace(path, start, how, *client().direntCache_, uid);
     if (int err = DoPathWalk(&**walk, options)) return err;
     if (!attr) return 0;
     *attr = (*walk)->found();
@@ -93,13 +95,13 @@ int KivClient::FollowPath(std::string_view path, const LookupOptions& options, u
   return isOutdated ? follow(false) : err;
 }
 
-int KivClient::LookupFid(std::string_view path, Fid* fid, KivClntFileAttr* attr,
+int FileNames::LookupFid(std::string_view path, Fid* fid, KivClntFileAttr* attr,
                          std::string* trailpath, const LookupOptions& options) {
   uint32_t uid = 0;
   if (options.userCreds) {
     uid = options.userCreds->uid();
-  } else if (int err = GetCallerUid(options.username, &uid)) {
-    KTRACE(Client, Err, "PathWalk failed for path %.*s GetCallerUid error %d",
+  } else if (int err = client().GetCallerUid(options.username, &uid)) {
+    KTRACE(Client, Err, "PathWalk failed for path %.*s client().GetCallerUid error %d",
            static_cast<int>(path.size()), path.data(), err);
     return err;
   }
@@ -107,12 +109,12 @@ int KivClient::LookupFid(std::string_view path, Fid* fid, KivClntFileAttr* attr,
 
   const bool isWholePath = !options.start && options.resolveLast && !options.abortAtS3Bucket;
   if (isWholePath && !options.skipCache &&
-      fidCache_->GetFidFromCache(path, uid, direntCache_->removals(), fid)) {
+      client().fidCache_->GetFidFromCache(path, uid, client().direntCache_->removals(), fid)) {
     if (!attr || GetAttr(*fid, attr, AttrOptions(options)) == 0) return 0;
-    fidCache_->DeleteFidCacheEntry(path);
+    client().fidCache_->DeleteFidCacheEntry(path);
   }
 
-  const uint64_t asked = itab_->changes();
+  const uint64_t asked = client().itab_->changes();
   std::optional<PathWalk> walk;
   const int err = FollowPath(path, options, uid, attr, &walk);
   if (err == 0 || err == ES3Bucket) *fid = walk->found().fid;
@@ -124,30 +126,32 @@ int KivClient::LookupFid(std::string_view path, Fid* fid, KivClntFileAttr* attr,
            static_cast<int>(path.size()), path.data());
     return err;
   }
-  if (walk->found().valid && !isFuseClient_) itab_->Refresh(*fid, {walk->found(), asked});
-  if (isWholePath) fidCache_->CreateFidCacheEntry(path, {*fid, uid, walk->learnt()});
+  if (walk->found().valid && !client().isFuseClient_)
+    client().itab_->Refresh(*fid, {walk->found(), asked});
+  if (isWholePath) client().fidCache_->CreateFidCacheEntry(path, {*fid, uid, walk->learnt()});
   return 0;
 }
 
-void KivClient::RemovePathFromDirentCache(std::string_view path, const Fid* start) {
-  direntCache_->RemovePath(start ? *start : GetRootFid(), path);
+void FileNames::RemovePathFromDirentCache(std::string_view path, const Fid* start) {
+  client().direntCache_->RemovePath(start ? *start : GetRootFid(), path);
 }
 
-void KivClient::DeletePathFromCache(std::string_view path) {
-  fidCache_->DeleteFidCacheEntry(path);
+void FileNames::DeletePathFromCache(std::string_view path) {
+  client().fidCache_->DeleteFidCacheEntry(path);
   RemovePathFromDirentCache(path);
 }
 
-void KivClient::PurgeFidCacheEntries(std::span<const std::string> paths) {
+void FileNames::PurgeFidCacheEntries(std::span<const std::string> paths) {
   for (const std::string& path : paths) RemovePathFromDirentCache(path);
-  for (const Fid& fid : fidCache_->PurgeFidCacheEntries(paths)) itab_->Invalidate(fid, false);
+  for (const Fid& fid : client().fidCache_->PurgeFidCacheEntries(paths))
+    client().itab_->Invalidate(fid, false);
 }
 
-void KivClient::NewFidPath(const Fid& fid, const std::string& path, bool forceUpdate) {
-  const uint64_t removals = direntCache_->removals();
+void FileNames::NewFidPath(const Fid& fid, const std::string& path, bool forceUpdate) {
+  const uint64_t removals = client().direntCache_->removals();
   std::string known;
-  if (forceUpdate || !pathCache_->GetPathFromCache(fid, removals, &known)) {
-    pathCache_->CreatePathCacheEntry(fid, {path, removals});
+  if (forceUpdate || !client().pathCache_->GetPathFromCache(fid, removals, &known)) {
+    client().pathCache_->CreatePathCacheEntry(fid, {path, removals});
   }
 }
 

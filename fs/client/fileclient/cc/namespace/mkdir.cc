@@ -3,26 +3,26 @@
 #include "fs/client/fileclient/cc/namespace/entries.h"
 #include "fs/client/fileclient/cc/namespace/pathwalk.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 
-int KivClient::Mkdir(const Fid& parent, const std::string& name, const MkdirOptions& options,
+int FileNames::Mkdir(const Fid& parent, const std::string& name, const MkdirOptions& options,
                      Fid* child, KivClntFileAttr* attr, std::string* trailpath) {
   KivClntFileAttr made;
   const int err = MakeDirectory(parent, name, options, &made);
   if (attr && (err == 0 || err == EEXIST)) *attr = made;
-  if (err == EEXIST && made.IsLink() && !isFuseClient_) {
+  if (err == EEXIST && made.IsLink() && !client().isFuseClient_) {
     return FindDirectory(name, child, trailpath, &parent);
   }
-  if (err == 0 || (err == EEXIST && (isFuseClient_ || made.fileType == FTDirectory))) {
+  if (err == 0 || (err == EEXIST && (client().isFuseClient_ || made.fileType == FTDirectory))) {
     *child = made.fid;
   }
   return err;
 }
 
 // With EEXIST `made` is what has the name.
-int KivClient::MakeDirectory(const Fid& parent, const std::string& name,
+int FileNames::MakeDirectory(const Fid& parent, const std::string& name,
                              const MkdirOptions& options, KivClntFileAttr* made) {
   MkdirRequest request;
   MkdirResponse response;
@@ -36,7 +36,7 @@ int KivClient::MakeDirectory(const Fid& parent, const std::string& name,
   const FsCall call = options.isBucketDir
                           ? FsCall{S3CreateBucketDirProc, "S3CreateBucketDirProc", parent, true}
                           : FsCall{MkdirSUProc, "MkdirSUProc", parent, true};
-  const int err = MakeEntry(*this, call, name, &request, &response);
+  const int err = MakeEntry(client(), call, name, &request, &response);
   if (options.nameSizeInBytes && response.has_containernumblocks()) {
     *options.nameSizeInBytes = response.containernumblocks() * BlockSize;
   }
@@ -52,7 +52,7 @@ int KivClient::MakeDirectory(const Fid& parent, const std::string& name,
 }
 
 // Follows a path where a directory is wanted: EEXIST when it leads to something else.
-int KivClient::FindDirectory(std::string_view path, Fid* directory, std::string* trailpath,
+int FileNames::FindDirectory(std::string_view path, Fid* directory, std::string* trailpath,
                              const Fid* start) {
   KivClntFileAttr attr;
   const int err = LookupFid(path, directory, &attr, trailpath, {.start = start});
@@ -61,7 +61,7 @@ int KivClient::FindDirectory(std::string_view path, Fid* directory, std::string*
 
 // Makes the directories of a path that are missing, from `directory` on. ".." ends that: where it
 // leads is for a look-up to find.
-int KivClient::MakeMissing(std::string_view missing, MkdirOptions options, Fid* directory,
+int FileNames::MakeMissing(std::string_view missing, MkdirOptions options, Fid* directory,
                            std::string* trailpath) {
   options.mode |= 0300;  // or nothing could be made in them
   options.isBucketDir = false;
@@ -82,7 +82,7 @@ int KivClient::MakeMissing(std::string_view missing, MkdirOptions options, Fid* 
   }
 }
 
-int KivClient::TraverseAndCreateDirs(std::string_view parent, std::string_view child,
+int FileNames::TraverseAndCreateDirs(std::string_view parent, std::string_view child,
                                      const MkdirOptions& options, bool createIntermediate,
                                      Fid* directory, std::string* trailpath, const Fid* start) {
   constexpr size_t kMaxPath = 4095;
@@ -93,7 +93,7 @@ int KivClient::TraverseAndCreateDirs(std::string_view parent, std::string_view c
     return EINVAL;
   }
   uint32_t uid = 0;
-  if (int err = GetCallerUid(nullptr, &uid)) return err;
+  if (int err = client().GetCallerUid(nullptr, &uid)) return err;
 
   LookupOptions lookup{.start = start};
   for (size_t round = 0; round <= length; ++round) {  // each but one gets further in the path

@@ -8,8 +8,8 @@
 #include <random>
 #include <thread>
 
-#include "fs/client/fileclient/cc/core/fake_clock.h"
-#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"

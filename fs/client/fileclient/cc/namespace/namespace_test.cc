@@ -5,11 +5,11 @@
 
 #include <thread>
 
-#include "fs/client/fileclient/cc/core/fake_clock.h"
-#include "fs/client/fileclient/cc/core/test_client.h"
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
-#include "fs/client/fileclient/cc/names/readdiriter.h"
+#include "fs/client/fileclient/cc/namespace/readdiriter.h"
 #include "fs/common/errors.h"
 #include "fs/proto/braskcommon.pb.h"
 #include "fs/proto/common.pb.h"

@@ -1,7 +1,7 @@
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 
 namespace kivo::fs {
@@ -40,22 +40,22 @@ int Failed(std::string_view operation, std::string_view name, int err) {
 }  // namespace
 
 // What the opens have in common once they know the file. `name` is for log lines.
-int KivClient::OpenFound(const KivClntFileAttr& attr, uint64_t asked, bool failIfNotRegular,
+int FileNames::OpenFound(const KivClntFileAttr& attr, uint64_t asked, bool failIfNotRegular,
                          std::string name, InodeRef* file) {
   if (failIfNotRegular && attr.fileType != FTRegular && attr.fileType != FTSymlink) {
     KTRACE(Client, Err, "Open failed for file %s, attempt to open a %s", name.c_str(),
            KindOf(attr.fileType));
     return EINVAL;
   }
-  *file = itab_->CreateOrUpdate(attr.fid, {attr, asked});
+  *file = client().itab_->CreateOrUpdate(attr.fid, {attr, asked});
   if ((*file)->name().empty()) (*file)->SetName(attr.parentFid, std::move(name));
   return 0;
 }
 
-int KivClient::Open(std::string_view path, InodeRef* file, bool failIfNotRegular,
+int FileNames::Open(std::string_view path, InodeRef* file, bool failIfNotRegular,
                     std::string* trailpath, const Fid* start) {
   file->Reset();
-  const uint64_t asked = itab_->changes();
+  const uint64_t asked = client().itab_->changes();
   Fid fid;
   KivClntFileAttr attr;
   if (int err = LookupFid(path, &fid, &attr, trailpath, {.start = start})) {
@@ -64,9 +64,9 @@ int KivClient::Open(std::string_view path, InodeRef* file, bool failIfNotRegular
   return OpenFound(attr, asked, failIfNotRegular, std::string(path), file);
 }
 
-int KivClient::Open(const Fid& fid, InodeRef* file, bool failIfNotRegular) {
+int FileNames::Open(const Fid& fid, InodeRef* file, bool failIfNotRegular) {
   file->Reset();
-  const uint64_t asked = itab_->changes();
+  const uint64_t asked = client().itab_->changes();
   KivClntFileAttr attr;
   if (int err = GetAttr(fid, &attr, {.skipCacheRead = true})) {
     KTRACE(Client, Debug, "GetAttr failed error %s(%d) when trying to open file %s", STRERROR(err),
@@ -76,11 +76,11 @@ int KivClient::Open(const Fid& fid, InodeRef* file, bool failIfNotRegular) {
   return OpenFound(attr, asked, failIfNotRegular, fid.Text(), file);
 }
 
-int KivClient::OpenFid(const Fid& parent, std::string_view name, std::span<const IpAddr> ips,
+int FileNames::OpenFid(const Fid& parent, std::string_view name, std::span<const IpAddr> ips,
                        std::span<const uint16_t> ports, InodeRef* file) {
   file->Reset();
-  const uint64_t asked = itab_->changes();
-  AddIpsToCache(parent.cid, ips, ports, "OpenFid");
+  const uint64_t asked = client().itab_->changes();
+  client().AddIpsToCache(parent.cid, ips, ports, "OpenFid");
   Fid fid;
   KivClntFileAttr attr;
   const LookupOptions options{.start = &parent, .resolveLast = false};
@@ -91,16 +91,16 @@ int KivClient::OpenFid(const Fid& parent, std::string_view name, std::span<const
   return OpenFound(attr, asked, /*failIfNotRegular=*/true, std::string(name), file);
 }
 
-int KivClient::OpenFidWithParams(const Fid& fid, std::span<const IpAddr> ips,
+int FileNames::OpenFidWithParams(const Fid& fid, std::span<const IpAddr> ips,
                                  std::span<const uint16_t> ports, uint64_t chunkSize,
                                  uint64_t fileSize, InodeRef* file) {
-  AddIpsToCache(fid.cid, ips, ports, "OpenFidWithParams");
+  client().AddIpsToCache(fid.cid, ips, ports, "OpenFidWithParams");
   KivClntFileAttr attr;
   attr.fid = fid;
   attr.fileType = FTRegular;
   attr.chunkSize = chunkSize;
   attr.fileSize = fileSize;
-  *file = itab_->CreateOrUpdate(fid, attr, InodeTab::Update::kIfNew);
+  *file = client().itab_->CreateOrUpdate(fid, attr, InodeTab::Update::kIfNew);
   return 0;
 }
 

@@ -1,10 +1,10 @@
-// How the namespace operations of KivClient (core/kivclient.h) are to be done.
+// How the namespace operations of KivClient (client/kivclient.h) are to be done.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 
-#include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/client/fileclient/cc/base/fid.h"
 
 namespace kivo::fs {
 

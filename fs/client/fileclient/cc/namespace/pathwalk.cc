@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/braskcommon.pb.h"
 #include "fs/proto/fileserver.pb.h"
 

@@ -17,9 +17,9 @@
 #include <string_view>
 #include <vector>
 
-#include "fs/client/fileclient/cc/inode/fid.h"
+#include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/fileclient/cc/base/fileattr.h"
 #include "fs/client/fileclient/cc/names/lookupcache.h"
-#include "fs/client/fileclient/cc/namespace/fileattr.h"
 
 namespace kivo::fs {
 

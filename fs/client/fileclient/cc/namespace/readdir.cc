@@ -1,14 +1,14 @@
 #include <algorithm>
 #include <bit>
 
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/base/fileattr.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/lookupcache.h"
-#include "fs/client/fileclient/cc/namespace/fileattr.h"
 #include "fs/client/fileclient/cc/namespace/listing.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 
@@ -31,7 +31,7 @@ int DirectoryListing::Next() {
 }
 
 // Describes an entry as what is found there. False for a link to a volume that can't be reached.
-bool KivClient::DescribeEntry(const ReaddirEnt& entry, const ReaddirOptions& options,
+bool FileNames::DescribeEntry(const ReaddirEnt& entry, const ReaddirOptions& options,
                               KivClntFileAttr* attr) {
   const AttrMsg& message = entry.attr();
   if (message.type() != FTVolLink || !options.needsChildAttrs) {
@@ -51,10 +51,10 @@ bool KivClient::DescribeEntry(const ReaddirEnt& entry, const ReaddirOptions& opt
   return true;
 }
 
-int KivClient::Readdir(const Fid& directory, std::vector<KivClntFileAttr>* entries,
+int FileNames::Readdir(const Fid& directory, std::vector<KivClntFileAttr>* entries,
                        const ReaddirOptions& options, bool* eod) {
   const bool isPaged = options.bufsize != 0;
-  DirectoryListing listing(*this, directory);
+  DirectoryListing listing(client(), directory);
   ReaddirRequest& request = listing.request;
   request.set_cookie(options.cookie);
   if (options.numEntries != 0) request.set_dircount(options.numEntries);
@@ -64,7 +64,7 @@ int KivClient::Readdir(const Fid& directory, std::vector<KivClntFileAttr>* entri
   if (options.showHidden) request.set_showhidden(true);
 
   do {
-    const LookupCache::Moment asked = direntCache_->Now();
+    const LookupCache::Moment asked = client().direntCache_->Now();
     if (int err = listing.Next()) return err;
     for (const ReaddirEnt& entry : listing.part().ent()) {
       if (!isPaged && IsDotOrDotDot(entry.name())) continue;
@@ -73,9 +73,9 @@ int KivClient::Readdir(const Fid& directory, std::vector<KivClntFileAttr>* entri
       attr.name = entry.name();
       attr.offset = entry.cookie();
       if (options.cacheFids && entry.attr().has_type() && entry.attr().type() != FTVolLink) {
-        direntCache_->Insert(directory, entry.name(), attr.fid,
-                             attr.fileType == FTSymlink ? SYM_LNK : NO_LNK, request.creds().uid(),
-                             asked);
+        client().direntCache_->Insert(directory, entry.name(), attr.fid,
+                                      attr.fileType == FTSymlink ? SYM_LNK : NO_LNK,
+                                      request.creds().uid(), asked);
       }
       entries->push_back(std::move(attr));
     }
@@ -85,9 +85,9 @@ int KivClient::Readdir(const Fid& directory, std::vector<KivClntFileAttr>* entri
   return 0;
 }
 
-int KivClient::ReaddirLite(const Fid& directory, std::vector<KivClntFileAttr>* entries,
+int FileNames::ReaddirLite(const Fid& directory, std::vector<KivClntFileAttr>* entries,
                            const ReaddirLiteOptions& options, bool* eod) {
-  DirectoryListing listing(*this, directory);
+  DirectoryListing listing(client(), directory);
   ReaddirRequest& request = listing.request;
   request.set_cookie(options.cookie);
   request.set_needrespattrschild(options.needChildAttrs);

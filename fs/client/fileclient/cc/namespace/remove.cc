@@ -1,12 +1,12 @@
 // Removal of files, directories and whole trees.
 
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/base/fileattr.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/names/lookupcache.h"
-#include "fs/client/fileclient/cc/namespace/fileattr.h"
 #include "fs/client/fileclient/cc/namespace/listing.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 namespace {
@@ -29,9 +29,9 @@ int RemoveEntry(KivClient& client, const FsCall& call, const std::string& name) 
 
 }  // namespace
 
-int KivClient::Unlink(const Fid& parent, const std::string& name) {
+int FileNames::Unlink(const Fid& parent, const std::string& name) {
   const int err = RemoveEntry<UnlinkRequest, UnlinkResponse>(
-      *this, {UnlinkProc, "UnlinkProc", parent, true}, name);
+      client(), {UnlinkProc, "UnlinkProc", parent, true}, name);
   if (err != 0) {
     KTRACE(Client, Err, "Unlink failed for file %s, error %s(%d)", name.c_str(), STRERROR(err),
            err);
@@ -39,26 +39,26 @@ int KivClient::Unlink(const Fid& parent, const std::string& name) {
   return err;
 }
 
-int KivClient::Rmdir(const Fid& parent, const std::string& name) {
-  const int err =
-      RemoveEntry<RmdirRequest, RmdirResponse>(*this, {RmdirProc, "RmdirProc", parent, true}, name);
+int FileNames::Rmdir(const Fid& parent, const std::string& name) {
+  const int err = RemoveEntry<RmdirRequest, RmdirResponse>(
+      client(), {RmdirProc, "RmdirProc", parent, true}, name);
   if (err != 0) {
     KTRACE(Client, Err, "Rmdir failed for dir %s, error %s(%d)", name.c_str(), STRERROR(err), err);
   }
   return err;
 }
 
-int KivClient::Rmdirs(const Fid& parent, const std::string& name) {
+int FileNames::Rmdirs(const Fid& parent, const std::string& name) {
   return RemoveTree(parent, name, /*goOn=*/false);
 }
 
-int KivClient::RmdirsBatched(const Fid& parent, const std::string& name) {
+int FileNames::RmdirsBatched(const Fid& parent, const std::string& name) {
   return RemoveTree(parent, name, /*goOn=*/true);
 }
 
 // Goes down by the fids that listings tell, never by name: a link that somebody puts in the place
 // of a directory leads nowhere. An entry that is gone when its turn comes is as good as removed.
-int KivClient::RemoveTree(const Fid& parent, const std::string& name, bool goOn) {
+int FileNames::RemoveTree(const Fid& parent, const std::string& name, bool goOn) {
   struct Level {
     Fid parent;
     std::string name;
@@ -67,7 +67,7 @@ int KivClient::RemoveTree(const Fid& parent, const std::string& name, bool goOn)
   };
   std::vector<std::unique_ptr<Level>> levels;
   const auto enter = [&](const Fid& above, const std::string& entry, const Fid& directory) {
-    levels.push_back(std::make_unique<Level>(above, entry, DirectoryListing(*this, directory)));
+    levels.push_back(std::make_unique<Level>(above, entry, DirectoryListing(client(), directory)));
   };
 
   if (IsDotOrDotDot(name)) return EINVAL;

@@ -1,9 +1,9 @@
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace kivo::fs {
@@ -33,13 +33,13 @@ void PutChanges(const KivClntFileAttr& attr, SetattrMsg* change) {
 }  // namespace
 
 // The daemon has checked by then who may do that.
-bool KivClient::SkipOwnerAccessCheck(int mask) const {
+bool FileNames::SkipOwnerAccessCheck(int mask) const {
   constexpr int kChecked =
       UserBit | GroupBit | MtimeBit | AtimeBit | ModeBit | TruncateBit | ServerCtimeBit;
-  return isFuseClient_ && (mask & kChecked) != 0;
+  return client().isFuseClient_ && (mask & kChecked) != 0;
 }
 
-int KivClient::SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm,
+int FileNames::SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm,
                        KivClntFileAttr* retAttr, bool flush) {
   const int mask = attr.mask;
   if (mask == 0) return retAttr ? GetAttr(fid, retAttr) : 0;
@@ -60,17 +60,17 @@ int KivClient::SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm,
   }
 
   // The writers hear of it when their bytes can't be sent.
-  const InodeRef resized = mask & TruncateBit ? itab_->Lookup(fid) : InodeRef();
+  const InodeRef resized = mask & TruncateBit ? client().itab_->Lookup(fid) : InodeRef();
   const uint64_t oldSize = resized ? resized->fileSize() : 0;
   if (resized) {
-    itab_->FlushBuffersOnTruncate(fid, attr.fileSize);
+    client().itab_->FlushBuffersOnTruncate(fid, attr.fileSize);
   } else if (flush) {
-    (void)itab_->FlushBuffers(fid);
+    (void)client().itab_->FlushBuffers(fid);
   }
-  const uint64_t asked = itab_->changes();
+  const uint64_t asked = client().itab_->changes();
   const int err = DoSetAttr(&request, &response);
   // Also after an error: the server may have done it, and only its answer was lost.
-  if (mask & TruncateBit) fidmap_->ClearAllEntriesForFid(fid);
+  if (mask & TruncateBit) client().fidmap_->ClearAllEntriesForFid(fid);
   if (err != 0) {
     if (resized && resized->fileSize() == attr.fileSize) resized->SetTruncatedSize(oldSize);
     KTRACE(Client, Err, "Setattr failed, error %s(%d), Fid %s", STRERROR(err), err,
@@ -80,10 +80,10 @@ int KivClient::SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm,
   // Pages cached by readers count no more: those past the new end, or all, if it is now up to
   // others who may read them.
   if (mask & (TruncateBit | ModeBit | UserBit | GroupBit)) {
-    itab_->IncrementVersion(fid, mask & TruncateBit ? attr.fileSize : 0);
+    client().itab_->IncrementVersion(fid, mask & TruncateBit ? attr.fileSize : 0);
   }
   if (!response.has_attr()) return retAttr ? GetAttr(fid, retAttr, {.skipCacheRead = true}) : 0;
-  itab_->Changed(fid, {response.attr(), asked});
+  client().itab_->Changed(fid, {response.attr(), asked});
   if (retAttr) {
     GetAttrFromMsg(response.attr(), retAttr);
     retAttr->fid = fid;
@@ -91,8 +91,8 @@ int KivClient::SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm,
   return 0;
 }
 
-int KivClient::DoSetAttr(SetattrRequest* request, SetattrResponse* response) {
-  return CallFileServer(*this, {SetattrSUProc, "SetattrSUProc", request->node(), true}, request,
+int FileNames::DoSetAttr(SetattrRequest* request, SetattrResponse* response) {
+  return CallFileServer(client(), {SetattrSUProc, "SetattrSUProc", request->node(), true}, request,
                         response);
 }
 

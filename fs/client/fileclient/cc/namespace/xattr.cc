@@ -1,9 +1,9 @@
 // Extended attributes of files.
 #include <array>
 
-#include "fs/client/fileclient/cc/core/fscall.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/common/trace.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace kivo::fs {
@@ -39,26 +39,27 @@ int CallForXAttr(KivClient& client, const FsCall& call, const std::string& name,
 
 }  // namespace
 
-int KivClient::SetXAttr(const Fid& fid, const std::string& name, const std::string& value) {
+int FileNames::SetXAttr(const Fid& fid, const std::string& name, const std::string& value) {
   SetXAttrRequest request;
   SetXAttrResponse response;
   request.set_value(value);
-  return CallForXAttr(*this, {SetXAttrProc, "SetXAttrProc", fid, true}, name, &request, &response);
+  return CallForXAttr(client(), {SetXAttrProc, "SetXAttrProc", fid, true}, name, &request,
+                      &response);
 }
 
-int KivClient::GetXAttr(const Fid& fid, const std::string& name, std::string* value) {
+int FileNames::GetXAttr(const Fid& fid, const std::string& name, std::string* value) {
   GetXAttrRequest request;
   GetXAttrResponse response;
   const int err =
-      CallForXAttr(*this, {GetXAttrProc, "GetXAttrProc", fid}, name, &request, &response);
+      CallForXAttr(client(), {GetXAttrProc, "GetXAttrProc", fid}, name, &request, &response);
   if (err == 0) *value = response.value();
   return err;
 }
 
-int KivClient::RemoveXAttr(const Fid& fid, const std::string& name) {
+int FileNames::RemoveXAttr(const Fid& fid, const std::string& name) {
   RemoveXAttrRequest request;
   RemoveXAttrResponse response;
-  return CallForXAttr(*this, {RemoveXAttrProc, "RemoveXAttrProc", fid, true}, name, &request,
+  return CallForXAttr(client(), {RemoveXAttrProc, "RemoveXAttrProc", fid, true}, name, &request,
                       &response);
 }
 

@@ -10,10 +10,10 @@
 #include <span>
 #include <variant>
 
-#include "fs/client/fileclient/cc/core/process_init.h"
-#include "fs/common/gtrace.h"
-#include "fs/common/install_paths.h"
-#include "fs/common/site_file.h"
+#include "fs/client/fileclient/cc/client/process_init.h"
+#include "fs/common/cluster/install_paths.h"
+#include "fs/common/cluster/site_file.h"
+#include "fs/common/trace/gtrace.h"
 #include "fs/common/words.h"
 
 namespace kivo::fs {
@@ -28,20 +28,20 @@ using Params = KivClientInitParams;
 
 // What a key sets: one kind of row for each kind of value.
 struct Switch {  // "true" and "false" in any case; another text changes nothing
-  bool Params::*member;
+  bool Params::* member;
   enum { kOnOnly, kOffOnly, kBoth } takes;
 };
 template <class Number>
 struct Range {  // a number outside changes nothing, one above `cap` counts as that
-  Number Params::*member;
+  Number Params::* member;
   int64_t min = LLONG_MIN;
   int64_t max = LLONG_MAX;
   int64_t cap = LLONG_MAX;
-  bool Params::*fixed = nullptr;  // if set, the key no longer counts
-  const char* capping = nullptr;  // tells the user about the cap
+  bool Params::* fixed = nullptr;  // if set, the key no longer counts
+  const char* capping = nullptr;   // tells the user about the cap
 };
 struct Text {
-  std::string Params::*member;
+  std::string Params::* member;
 };
 using Rule =
     std::variant<Switch, Range<int>, Range<unsigned>, Range<uint64_t>, Range<uint16_t>, Text>;

@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "fs/client/fileclient/cc/core/client_init_params.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
 
 namespace kivo::fs {
 

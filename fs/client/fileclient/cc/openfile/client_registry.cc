@@ -10,17 +10,18 @@
 #include <mutex>
 #include <vector>
 
-#include "fs/client/fileclient/cc/core/backoff.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/client/fileclient/cc/core/process_init.h"
-#include "fs/client/fileclient/cc/core/user_names.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/call/user_names.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/openfile/client_options.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
-#include "fs/common/clustertable.h"
-#include "fs/common/diva_ip_port_info.h"
-#include "fs/common/gtrace.h"
+#include "fs/common/cluster/clustertable.h"
+#include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/periodic_thread.h"
+#include "fs/common/trace/gtrace.h"
 
 namespace kivo::fs {
 namespace {

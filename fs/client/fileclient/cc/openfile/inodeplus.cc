@@ -2,11 +2,11 @@
 
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/client/fileclient/cc/core/thread_identity.h"
+#include "fs/client/fileclient/cc/base/thread_identity.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/common/errors.h"
-#include "fs/common/trace.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 namespace {

@@ -9,9 +9,9 @@
 #include <string>
 #include <string_view>
 
-#include "fs/client/fileclient/cc/core/kivclient.h"
-#include "fs/client/fileclient/cc/inode/fid.h"
-#include "fs/client/fileclient/cc/namespace/fileattr.h"
+#include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/fileclient/cc/base/fileattr.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 
 namespace kivo::fs {

@@ -1,10 +1,10 @@
 #include "fs/client/fileclient/cc/openfile/page_cache.h"
 
-#include "fs/client/fileclient/cc/core/backoff.h"
-#include "fs/client/fileclient/cc/core/kivclient.h"
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/fileclient/cc/openfile/read_ahead.h"
-#include "fs/common/iov.h"
+#include "fs/common/memory/iov.h"
 
 namespace kivo::fs {
 

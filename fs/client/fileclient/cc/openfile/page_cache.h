@@ -12,9 +12,9 @@
 #include <mutex>
 #include <span>
 
-#include "fs/client/fileclient/cc/core/thread_identity.h"
+#include "fs/client/fileclient/cc/base/page_set.h"
+#include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/data/options.h"
-#include "fs/client/fileclient/cc/inode/page_set.h"
 
 namespace kivo::fs {
 

@@ -1,6 +1,6 @@
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 
-#include "fs/client/fileclient/cc/core/fscall.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"

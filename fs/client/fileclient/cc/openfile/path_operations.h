@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "fs/client/fileclient/cc/namespace/fileattr.h"
+#include "fs/client/fileclient/cc/base/fileattr.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "fs/client/fileclient/cc/core/fake_clock.h"
+#include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/common/errors.h"

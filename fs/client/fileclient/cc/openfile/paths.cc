@@ -6,9 +6,9 @@
 #include <cerrno>
 #include <mutex>
 
-#include "fs/client/fileclient/cc/core/user_names.h"
-#include "fs/common/clustertable.h"
-#include "fs/common/trace.h"
+#include "fs/client/fileclient/cc/call/user_names.h"
+#include "fs/common/cluster/clustertable.h"
+#include "fs/common/trace/trace.h"
 #include "fs/common/words.h"
 
 namespace kivo::fs {

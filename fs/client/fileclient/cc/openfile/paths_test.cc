@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "fs/client/fileclient/cc/core/user_names.h"
-#include "fs/common/clustertable.h"
+#include "fs/client/fileclient/cc/call/user_names.h"
+#include "fs/common/cluster/clustertable.h"
 
 namespace kivo::fs {
 namespace {

@@ -4,7 +4,7 @@
 #include <deque>
 #include <mutex>
 
-#include "fs/client/fileclient/cc/core/client_init_params.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/common/thread.h"
 
 namespace kivo::fs {

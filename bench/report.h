@@ -1,0 +1,36 @@
+// How a benchmark tells a ratio and its target, so that scripts/bench can put them into its table.
+#pragma once
+
+#include <benchmark/benchmark.h>
+
+#include <cstdio>
+#include <initializer_list>
+#include <string>
+
+namespace kivo::fs::bench {
+
+struct Ratio {
+  double value;
+  double atLeast = 0;  // the target is one of these two, or there is none
+  double atMost = 0;
+  const char* name = "";  // where a case has several
+};
+
+inline void Report(benchmark::State& state, std::initializer_list<Ratio> ratios) {
+  std::string label;
+  for (const Ratio& ratio : ratios) {
+    const bool missed = ratio.atMost > 0 ? ratio.value > ratio.atMost : ratio.value < ratio.atLeast;
+    char target[32] = "none";
+    if (ratio.atLeast > 0) snprintf(target, sizeof target, "%g or more", ratio.atLeast);
+    if (ratio.atMost > 0) snprintf(target, sizeof target, "%g at most", ratio.atMost);
+    char text[160];
+    snprintf(text, sizeof text, "[%s|%.2f|%s%s]", ratio.name, ratio.value, target,
+             missed ? ", missed" : "");
+    label += text;
+  }
+  state.SetLabel(label);
+}
+
+inline void Report(benchmark::State& state, const Ratio& ratio) { Report(state, {ratio}); }
+
+}  // namespace kivo::fs::bench

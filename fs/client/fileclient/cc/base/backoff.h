@@ -1,0 +1,54 @@
+// Time as the client sees it, and how long its loops wait between two tries.
+//
+// Whatever waits, or tells how old something is, asks here, so that a test can let hours pass in
+// no time (base/fake_clock.h). Dispatcher queues never wait: they take the plain numbers below and
+// set a timer.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+
+namespace kivo::fs {
+
+class Clock {
+ public:
+  virtual ~Clock() = default;
+  virtual uint64_t NowMillis() = 0;  // since the epoch
+  // Returns before the time is over when `stop`, if any, is set, see WakeSleepers.
+  virtual void Sleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) = 0;
+};
+
+// The clock of the process; null puts the real one back. The clock outlives its use.
+void SetClientClock(Clock* clock);
+
+uint64_t NowMillis();
+uint32_t NowSecs();  // costs next to nothing
+// The time as wire messages carry it: seconds, and hundreds of microseconds within the second.
+void GetTime(uint32_t* sec, uint32_t* husec);
+
+// Waits, but not on when `stop` is set: KivClient::closeInProgress for what is done for a client.
+void SleepFor(std::chrono::milliseconds time, const std::atomic<bool>* stop = nullptr);
+// Lets those who sleep look at their `stop`. Call it after setting one.
+void WakeSleepers();
+
+// ---- Seconds to wait after try `numTries`, which counts from 1
+
+// Grows by one up to 90 on a hard mount.
+int DivaBackoffSecs(int numTries, bool isHardMount);
+// The same once every DIVA was asked; before that the next one is asked soon.
+int DivaFastBackoffSecs(bool allDivasChecked, int numTries, bool isHardMount);
+// Long at first, then shorter, on a hard mount.
+int DivaDecrBackoffSecs(int numTries, bool isHardMount);
+// 0, 1, 2, 2, 4, 4, 8, 8 and then 16.
+int GatewayBackoffSecs(int numTries);
+// Any number of milliseconds from min to max, so that many clients don't come back at once.
+int DivaRandomBackoffMillis(int min, int max);
+
+// ---- The same, waited for
+
+int DivaBackoff(int numTries, bool isHardMount, const std::atomic<bool>* stop = nullptr);
+void DivaRandomBackoff(int min, int max, const std::atomic<bool>* stop = nullptr);
+void GatewayBackoff(int numTries, const std::atomic<bool>* stop = nullptr);
+
+}  // namespace kivo::fs

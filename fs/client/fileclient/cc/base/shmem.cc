@@ -1,0 +1,162 @@
+#include "fs/client/fileclient/cc/base/shmem.h"
+
+#include <sys/ipc.h>
+#include <sys/shm.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <string>
+
+#include "fs/common/cluster/install_paths.h"
+#include "fs/common/errors.h"
+#include "fs/common/files.h"
+#include "fs/common/host_users.h"
+#include "fs/common/trace/trace.h"
+
+namespace kivo::fs {
+
+Shmem& shmem = *new Shmem;
+
+int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
+  if (numTotalPages > 0) {
+    const uint64_t size = numTotalPages * kPageSize;
+    shmid_ = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
+    if (shmid_ < 0) {
+      const int err = errno;
+      fprintf(stderr, "Failed to create shared memory, %s(%d)\n", STRERROR(err), err);
+      return err;
+    }
+    void* const base = shmat(shmid_, nullptr, 0);
+    const int err = errno;
+    // It goes with the last process that has it attached.
+    const int removed = shmctl(shmid_, IPC_RMID, nullptr);
+    if (base == reinterpret_cast<void*>(-1)) {
+      fprintf(stderr, "Failed to attach to shared memory id %d, error %d\n", shmid_, err);
+      return err;
+    }
+    shmid_ds state{};
+    const char* failed = removed < 0                            ? "rmid"
+                         : shmctl(shmid_, IPC_STAT, &state) < 0 ? "stat"
+                                                                : nullptr;
+    if (!failed) {
+      state.shm_perm.gid = GetKivoGid();
+      state.shm_perm.mode = 0660;
+      if (shmctl(shmid_, IPC_SET, &state) < 0) failed = "set";
+    }
+    if (failed) {
+      const int error = errno;
+      fprintf(stderr, "Failed shm-%s for shmid %d, %s error %d\n", failed, shmid_, STRERROR(error),
+              error);
+      shmdt(base);
+      return error;
+    }
+    base_ = static_cast<std::byte*>(base);
+    shmSize_ = size;
+  }
+
+  numLargePagePoolPages_ = largePagePoolPages;
+  numTotalPages_ = std::max(0, numTotalPages - largePagePoolPages);
+  numRAPages_ = numRAPages;
+  std::lock_guard lock(mtx_);
+  for (int i = 0; i < numTotalPages_; ++i) avail_.push_back(base_ + i * kPageSize);
+  availRAPages_ = numRAPages;
+  return 0;
+}
+
+void* Shmem::AllocPage() {
+  std::lock_guard lock(mtx_);
+  if (avail_.empty()) return nullptr;
+  void* const page = avail_.back();
+  avail_.pop_back();
+  return page;
+}
+
+void* Shmem::AllocRAPage() {
+  std::lock_guard lock(mtx_);
+  if (avail_.empty() || availRAPages_ <= 0) return nullptr;
+  --availRAPages_;
+  void* const page = avail_.back();
+  avail_.pop_back();
+  return page;
+}
+
+void Shmem::FreePage(void* page) {
+  std::lock_guard lock(mtx_);
+  avail_.push_back(page);
+}
+
+void Shmem::FreeRAPage(void* page) {
+  std::lock_guard lock(mtx_);
+  avail_.push_back(page);
+  ++availRAPages_;
+}
+
+bool Shmem::AllocIov(std::span<iovec> iov) {
+  std::lock_guard lock(mtx_);
+  if (avail_.size() < iov.size()) return false;
+  for (iovec& entry : iov) {
+    entry = {avail_.back(), kPageSize};
+    avail_.pop_back();
+  }
+  return true;
+}
+
+void Shmem::FreeIov(std::span<iovec> iov) {
+  std::lock_guard lock(mtx_);
+  for (iovec& entry : iov) {
+    if (!entry.iov_base) return;
+    avail_.push_back(entry.iov_base);
+    entry.iov_base = nullptr;
+  }
+}
+
+int Shmem::GetNumAvailRAPages() {
+  std::lock_guard lock(mtx_);
+  return availRAPages_;
+}
+
+bool Shmem::Locate(const void* bytes, size_t size, uint32_t* offset) const {
+  const uint64_t at = reinterpret_cast<uintptr_t>(bytes) - reinterpret_cast<uintptr_t>(base_);
+  if (!base_ || at >= shmSize_ || size > shmSize_ - at || at + size > UINT32_MAX) return false;
+  *offset = static_cast<uint32_t>(at);
+  return true;
+}
+
+bool Shmem::IovecUsesOnlyShmem(std::span<const iovec> iov) const {
+  return std::all_of(iov.begin(), iov.end(), [&](const iovec& entry) {
+    uint32_t offset;
+    return Locate(entry.iov_base, entry.iov_len, &offset);
+  });
+}
+
+bool Shmem::IsPages(std::span<const iovec> iov) const {
+  return std::all_of(iov.begin(), iov.end(), [&](const iovec& page) {
+    uint32_t offset;
+    return Locate(page.iov_base, page.iov_len, &offset) && offset % kPageSize == 0 &&
+           (page.iov_len == kPageSize || &page == &iov.back());
+  });
+}
+
+uint32_t GetKivoGid() {
+  std::string text;
+  if (ReadFile(InstallPath("/conf/daemon.conf"), &text) != 0) return 0;
+  for (size_t start = 0; start < text.size();) {
+    const size_t end = std::min(text.find('\n', start), text.size());
+    const std::string line = text.substr(start, end - start);
+    start = end + 1;
+    const size_t equals = line.find('=');
+    if (equals == std::string::npos || line.substr(0, equals) != "kivo.daemon.group") continue;
+    const std::string name = line.substr(equals + 1);
+    HostGroup group;
+    const int err = name.empty() ? 0 : FindHostGroup(name.c_str(), &group);
+    if (err != 0) {
+      KTRACE(Client, Err, "GetGid failed, could not get groupinfo for group %s, error: %s(%d)",
+             name.c_str(), STRERROR(err), err);
+    }
+    return group.gid;
+  }
+  return 0;
+}
+
+}  // namespace kivo::fs

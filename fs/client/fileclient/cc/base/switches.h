@@ -1,0 +1,22 @@
+// Switches that hold for all clients of the process.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+namespace kivo::fs {
+
+// Milliseconds from which on a call is logged; 0: off.
+inline std::atomic<int> slowOpsTraceThreshold = 0;
+inline std::atomic<bool> g_honorDisconnect =
+    false;  // a client that was disconnected is not used again
+inline std::atomic<bool> isPrivilegedProcess = false;  // its requests say so
+inline std::atomic<bool> confEvenlySpreadData =
+    false;  // chunks of a file go to all containers in turn
+inline std::atomic<bool> configuredLocalIO =
+    true;  // data may go to this host's servers in shared memory
+
+// Names the process's reads to the file servers.
+inline std::atomic<uint64_t> ReadaheadClientId = 0;
+
+}  // namespace kivo::fs

@@ -1,0 +1,69 @@
+// Threads that run what callers need not wait for.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+
+#include "fs/common/trace/stats.h"
+
+namespace kivo::fs {
+
+// A job. It belongs to whoever queues it, and stays until it has run.
+class ClientAsyncHandle {
+ public:
+  virtual void doWork() = 0;
+
+ protected:
+  ~ClientAsyncHandle() = default;
+};
+
+// The dispatcher queues of the file client.
+enum ClientCpuQid : uint32_t {
+  ClientCpuQMasterDIVA = 4,
+  ClientCpuQSlaveDIVA,
+  ClientCpuQYorm1,
+  ClientCpuQYormMax = ClientCpuQYorm1 + 15,
+};
+
+// There are two pools in a process: the normal one, whose queue is bounded, and one for jobs that
+// must not wait behind others. Jobs run side by side and in any order. Both last as long as the
+// process.
+class KivoThreadPool {
+ public:
+  // Starts both, and threads for all queues above, as the settings ask for them. Once.
+  [[nodiscard]] static int Init();
+  // The threads for the queues alone.
+  [[nodiscard]] static int InitForClient();
+
+  // Waits while the queue is full, or then returns false. Only after Init.
+  static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
+  static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
+
+  // The normal pool, null before Init. For callers that queue their work elsewhere but keep to its
+  // limit.
+  static KivoThreadPool* GetInstance();
+  bool enqueueOrWait(bool failIfQueueFull);
+
+  // Makes a pool whose queue holds `maxQueueSize` jobs, any number when that is 0. `size` counts
+  // them in the client's statistics.
+  KivoThreadPool(uint32_t maxQueueSize, StatCounter ClientStats::* size)
+      : maxQueueSize_(maxQueueSize), size_(size) {}
+  [[nodiscard]] int StartWorkers(int threads);
+  bool enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
+
+ private:
+  bool WaitForRoom(std::unique_lock<std::mutex>& lock, bool failIfQueueFull);
+  void Work();
+
+  const uint32_t maxQueueSize_;
+  StatCounter ClientStats::* const size_;
+
+  std::mutex poolMtx_;  // guards asyncHandles_
+  std::condition_variable handleAvailable_;
+  std::condition_variable handleServiced_;
+  std::deque<ClientAsyncHandle*> asyncHandles_;
+};
+
+}  // namespace kivo::fs

@@ -1,0 +1,61 @@
+#include "fs/client/fileclient/cc/base/thread_pool.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <semaphore>
+#include <thread>
+#include <vector>
+
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/client_stats.h"
+#include "fs/rpc/dispatch.h"
+
+namespace kivo::fs {
+namespace {
+
+struct Job final : ClientAsyncHandle {
+  void doWork() override {
+    gate.acquire();
+    ++done;
+  }
+  static inline std::counting_semaphore<> gate{0};
+  static inline std::atomic<int> done = 0;
+};
+
+TEST(KivoThreadPool, ProducersKeepToTheLimit) {
+  KivClientInitParams settings;
+  settings.numThreadPoolThreads = 1;
+  settings.maxThreadPoolQueueSize = 3;
+  settings.maxThreadPoolBatchSize = 0;  // taken as 1
+  SetClientSettings(settings);
+  EXPECT_EQ(KivoThreadPool::GetInstance(), nullptr);
+  ASSERT_EQ(KivoThreadPool::Init(), 0);
+  ASSERT_EQ(KivoThreadPool::Init(), 0);
+  const StatCounter& waiting = clientStats.load()->client.thrpoolsize;
+
+  std::vector<Job> jobs(6);
+  EXPECT_TRUE(KivoThreadPool::EnqueueHandle(&jobs[0], true));
+  while (waiting != 0) std::this_thread::yield();  // the one thread has it
+  for (int i = 1; i < 4; ++i) EXPECT_TRUE(KivoThreadPool::EnqueueHandle(&jobs[i], true));
+  EXPECT_FALSE(KivoThreadPool::EnqueueHandle(&jobs[4], true));
+  EXPECT_FALSE(KivoThreadPool::GetInstance()->enqueueOrWait(true));
+  EXPECT_EQ(waiting, 3u);
+
+  std::thread producer([&] { EXPECT_TRUE(KivoThreadPool::EnqueueHandle(&jobs[4], false)); });
+  KivoThreadPool::EnqueueHighPriHandle(&jobs[5]);
+  Job::gate.release(6);
+  producer.join();
+  while (Job::done != 6) std::this_thread::yield();
+
+  // The queues of the client have threads, too.
+  std::atomic<bool> ran = false;
+  GlobalDispatchWA wa;
+  GlobalDispatch::ExecuteAt(
+      ClientCpuQYorm1, [](void* ran, int) { *static_cast<std::atomic<bool>*>(ran) = true; }, &ran,
+      0, &wa);
+  while (!ran) std::this_thread::yield();
+}
+
+}  // namespace
+}  // namespace kivo::fs

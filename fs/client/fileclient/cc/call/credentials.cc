@@ -1,0 +1,183 @@
+// Who asks: what every request says of the user in whose name it is sent.
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/names/uidcache.h"
+#include "fs/common/host_users.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/security.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+// A group that is to come first changes places with the one that does.
+void PutFirst(uint32_t gid, std::vector<uint32_t>* gids) {
+  auto at = std::find(gids->begin(), gids->end(), gid);
+  if (at == gids->end()) at = gids->insert(at, gid);
+  std::iter_swap(gids->begin(), at);
+}
+
+void Put(uint32_t uid, const std::vector<uint32_t>& gids, CredentialsMsg* creds) {
+  creds->set_uid(uid);
+  creds->mutable_gids()->Add(gids.begin(), gids.end());
+}
+
+}  // namespace
+
+KivClient::ProcessUser KivClient::HostsUser() {
+  ProcessUser user{.uid = getuid(), .gid = getgid(), .egid = getegid(), .gids = GroupsOfProcess()};
+  PutFirst(user.egid, &user.gids);
+  return user;
+}
+
+void KivClient::SetProcessUser(ProcessUser user) {
+  std::lock_guard lock(processUsersMutex_);
+  if (!processUsers_.empty() && processUsers_.back() == user) return;
+  processUsers_.push_back(std::move(user));
+  processUser_.store(&processUsers_.back(), std::memory_order_release);
+}
+
+// The calling thread's user, when its requests are to be sent in his name and not in that of the
+// process. What is looked up for him stays in the thread's record.
+currentUserInfo* KivClient::ThreadsUser() const {
+  if (securityEnabled_ && !ImpersonationEnabled_) return nullptr;
+  KivClientThrdStore* store = thrdStore.getLocalStore();
+  return store ? &store->userInfo : nullptr;
+}
+
+int KivClient::AddCredentials(CredentialsMsg* creds, const char* userName, SetattrMsg* sattr,
+                              const int64_t* clusterOps) {
+  creds->Clear();
+  if (setSeperateAuditPath_) creds->set_loginseperateauditpath(true);
+  if (isTirnGateway_) creds->set_fromtirngateway(true);
+  if (clusterOps) creds->mutable_capabilities()->set_clusteropsmask(*clusterOps);
+  if (isPrivilegedProcess) creds->set_isprivilegedprocess(true);
+
+  if (userName) {
+    currentUserInfo named;
+    if (AddCredsForUsername(userName, &named) != 0) return EINVAL;
+    Put(named.userID, named.groups, creds);
+    if (!named.encryptedImpersonationMsg.empty()) {
+      creds->set_encryptedimpersonationmsg(named.encryptedImpersonationMsg);
+    }
+    if (sattr) {
+      sattr->set_uid(named.userID);
+      if (!named.groups.empty()) sattr->set_gid(named.groups.front());
+    }
+    return 0;
+  }
+
+  const ProcessUser& process = processUser();
+  currentUserInfo* user = ThreadsUser();
+  if (user && user->clientIp != 0) creds->set_clientip(user->clientIp);
+  if (!user || user->userID == process.uid) {
+    Put(process.uid, process.gids, creds);
+    if (sattr) {
+      sattr->set_uid(process.uid);
+      sattr->set_gid(process.gid);
+    }
+    return 0;
+  }
+  if (int err = CompleteThreadsUser(user)) return err;
+  Put(user->userID, user->groups, creds);
+  if (!user->userName.empty()) creds->set_username(user->userName);
+  if (!user->encryptedImpersonationMsg.empty()) {
+    creds->set_encryptedimpersonationmsg(user->encryptedImpersonationMsg);
+  }
+  if (sattr) {
+    sattr->set_uid(user->userID);
+    sattr->set_gid(user->groups.front());
+  }
+  return 0;
+}
+
+int KivClient::CompleteThreadsUser(currentUserInfo* user) {
+  if (user->groups.empty()) {
+    uidCache_->getGroups(user->userID, &user->groups, &user->encryptedImpersonationMsg,
+                         &user->userName);
+  }
+  if (user->egid != kNoGroup) {
+    PutFirst(user->egid, &user->groups);
+  } else if (user->groups.empty()) {
+    KTRACE(Client, Err, "Could not retrieve group information for uid %u", user->userID);
+    return EINVAL;
+  }
+  if (scopedImpersonation_ && user->encryptedImpersonationMsg.empty()) {
+    uidCache_->getEncryptedImpersonationMsg(user->userID, &user->encryptedImpersonationMsg);
+    if (user->encryptedImpersonationMsg.empty()) return ENOENT;
+  }
+  return 0;
+}
+
+int KivClient::AddCredsForUsername(const char* username, currentUserInfo* user) {
+  if (!username || IsTicketsUserName(username)) {
+    const ProcessUser& process = processUser();
+    user->userID = process.uid;
+    user->groups = process.gids;
+    return 0;
+  }
+  int err;
+  const bool atDiva = resolveUserAtDIVA() || ImpersonationEnabled_;
+  if (atDiva) {
+    err = cidCache_->GetUserInfoFromDIVA(username, user);
+  } else {
+    err = GetGidsForUser(username, 0, &user->userID, &user->groups);
+  }
+  if (err == 0) return 0;
+  KTRACE(Client, Debug, "Failed to fetch user: %s info %s, err: %d", username,
+         atDiva ? "from diva" : "locally", err);
+  return 1;
+}
+
+int KivClient::AddCredsForUid(uint32_t uid, currentUserInfo* user) {
+  if (!resolveUserAtDIVA()) {
+    KTRACE(Client, Debug, "Not resolving userId: %u", uid);
+    return 1;
+  }
+  const int err = cidCache_->GetUserInfoFromDIVA(uid, user);
+  if (err == 0) return 0;
+  KTRACE(Client, Debug, "Failed to fetch userId: %u info from diva, err: %d", uid, err);
+  return 1;
+}
+
+bool KivClient::resolveUserAtDIVA() const {
+  if (forceLocalResolution_) return false;
+  if (!securityEnabled_) return ClientSettings().resolveUserAtServer;
+  return ImpersonationEnabled_ && !isTenant_;
+}
+
+int KivClient::GetCallerUid(const char* username, uint32_t* uid) {
+  if (username) {
+    currentUserInfo user;
+    if (AddCredsForUsername(username, &user) != 0) return EINVAL;
+    *uid = user.userID;
+  } else {
+    const currentUserInfo* user = ThreadsUser();
+    *uid = user ? user->userID : clientUid();
+  }
+  return 0;
+}
+
+uint32_t KivClient::GetThreadLocalUserId() const {
+  const KivClientThrdStore* store = thrdStore.getLocalStore();
+  return store ? store->userInfo.userID : clientUid();
+}
+
+uint32_t KivClient::GetThreadLocalEGroupId() const {
+  const KivClientThrdStore* store = thrdStore.getLocalStore();
+  return store ? store->userInfo.egid : processUser().egid;
+}
+
+bool KivClient::IsTicketsUserName(const char* username) const {
+  const std::string& ticketUserName = processUser().ticketUserName;
+  return username && !ticketUserName.empty() && ticketUserName == username;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,161 @@
+#include "fs/client/fileclient/cc/call/fscall.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <thread>
+
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/call/async_events.h"
+#include "fs/client/fileclient/cc/client/test_client.h"
+#include "fs/common/errors.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::Fault;
+using standin::KivoHome;
+using standin::StandInCluster;
+
+const Fid kRoot(2049, 16, 2);
+
+int Getattr(KivClient& client, bool forceSoftMount = false) {
+  GetattrRequest request;
+  GetattrResponse response;
+  kRoot.Put(request.mutable_node());
+  return CallFileServer(client, {GetattrProc, "GetattrProc", kRoot, false, forceSoftMount},
+                        &request, &response);
+}
+
+int Mkdir(KivClient& client, const char* name) {
+  MkdirRequest request;
+  MkdirResponse response;
+  kRoot.Put(request.mutable_parent());
+  request.set_name(name);
+  request.mutable_sattr()->set_mode(0755);
+  return CallFileServer(client, {MkdirSUProc, "MkdirSUProc", kRoot, true}, &request, &response);
+}
+
+class CallFileServerTest : public testing::Test {
+ protected:
+  void Fail(int procedure, Fault fault, int times = 1) {
+    cluster.Inject(FileServerProgramId, procedure, fault, times);
+  }
+  uint64_t calls(int procedure) { return cluster.calls(FileServerProgramId, procedure); }
+
+  StandInCluster cluster{{.servers = 2, .replicas = 2}};
+  KivoHome home{{&cluster}};
+  const std::shared_ptr<KivClient> client = OpenTestClient();
+  FakeClock clock;
+};
+
+using Sleeps = std::vector<int64_t>;
+
+TEST_F(CallFileServerTest, TriesAgainAsTheServersWish) {
+  EXPECT_EQ(Getattr(*client), 0);
+  EXPECT_EQ(clock.TakeSleeps(), Sleeps{});
+
+  Fail(GetattrProc, Fault::Status(kErrServerRetry), 3);
+  EXPECT_EQ(Getattr(*client), 0);
+  EXPECT_EQ(clock.TakeSleeps(), (Sleeps{1000, 2000, 3000}));
+
+  Fail(GetattrProc, Fault::Status(kErrServerRetry), 3);
+  EXPECT_EQ(Getattr(*client, /*forceSoftMount=*/true), EAGAIN);
+  EXPECT_EQ(clock.TakeSleeps(), (Sleeps{1000, 1000}));
+
+  Fail(GetattrProc, Fault::Status(ESTALE));
+  EXPECT_EQ(Getattr(*client), 0);
+  Fail(GetattrProc, Fault::Status(ESTALE), 2);
+  EXPECT_EQ(Getattr(*client), ESTALE);
+  for (const auto& [status, err] : {std::pair(EACCES, EACCES), {-EACCES, EACCES}, {INT_MIN, EIO}}) {
+    Fail(GetattrProc, Fault::Status(status));
+    EXPECT_EQ(Getattr(*client), err);
+  }
+  EXPECT_EQ(clock.TakeSleeps(), Sleeps{});
+}
+
+TEST_F(CallFileServerTest, OldServersGetOldProcedures) {
+  Fail(MkdirSUProc, Fault::Reject(2));
+  EXPECT_EQ(Mkdir(*client, "a"), 0);
+  EXPECT_EQ(Mkdir(*client, "b"), 0);
+  EXPECT_EQ(calls(MkdirSUProc), 1u);
+  EXPECT_EQ(calls(MkdirProc), 2u);
+  EXPECT_EQ(clock.TakeSleeps(), Sleeps{});
+}
+
+TEST_F(CallFileServerTest, NoServerIsToBlameForARequestThatIsTooBig) {
+  const std::string name(16 << 20, 'a');
+  EXPECT_EQ(Mkdir(*client, name.c_str()), E2BIG);
+  EXPECT_EQ(Mkdir(*client, "a"), 0);
+  EXPECT_EQ(clock.TakeSleeps(), Sleeps{});
+}
+
+TEST_F(CallFileServerTest, AnUpdateFindsTheNewMaster) {
+  EXPECT_EQ(Mkdir(*client, "a"), 0);
+  cluster.server(0).Stop();
+  EXPECT_EQ(Mkdir(*client, "b"), 0);
+  EXPECT_EQ(cluster.server(1).connections(), 1);
+}
+
+TEST_F(CallFileServerTest, ManyRequestsNeedNobodyToWait) {
+  struct Request : ClientRpcEvent {
+    Request() {
+      rpcProgId = FileServerProgramId;
+      rpcProcId = GetattrProc;
+      fid = kRoot;
+      kRoot.Put(getattr.mutable_node());
+      request = &getattr;
+      response = &reply;
+    }
+    GetattrRequest getattr;
+    GetattrResponse reply;
+  };
+  RpcEventQueue queue(JudgeEventsOf(*client));
+  std::vector<Request> requests(20);
+  Fail(GetattrProc, Fault::Status(kErrServerRetry), 5);
+  for (Request& request : requests) client->SendAsyncRpcRequest(&queue, &request);
+  std::vector<RpcEvent*> done(requests.size());
+  ASSERT_EQ(queue.GetEvents(20, done), 20);
+  for (const Request& request : requests) {
+    EXPECT_EQ(request.err, 0);
+    EXPECT_TRUE(request.reply.has_attr());
+  }
+
+  // With a callback, what goes wrong is judged away from the RPC thread.
+  std::promise<int> result;
+  Request called;
+  called.cb = [](void* arg, int err) { static_cast<std::promise<int>*>(arg)->set_value(err); };
+  called.cbarg = &result;
+  called.forceSoftMount = true;
+  Fail(GetattrProc, Fault::Status(kErrServerRetry), 3);
+  client->SendAsyncRpcRequest(&queue, &called);
+  EXPECT_EQ(result.get_future().get(), EAGAIN);
+}
+
+// Requests that would be tried for ever end when the client closes.
+TEST(KivClient, ClosesWhileCallsRun) {
+  StandInCluster cluster;
+  KivoHome home({&cluster});
+  std::shared_ptr<KivClient> client = OpenTestClient();
+  cluster.server(0).Stop();
+  std::vector<std::thread> callers;
+  std::atomic<int> failed = 0;
+  for (int i = 0; i < 4; ++i) {
+    callers.emplace_back([&failed, client] {
+      if (Getattr(*client) != 0) ++failed;
+    });
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  const std::weak_ptr<KivClient> watch = client;
+  KivClient::PutClient(std::move(client));
+  for (std::thread& caller : callers) caller.join();
+  EXPECT_EQ(failed, 4);
+  EXPECT_TRUE(watch.expired());
+}
+
+}  // namespace
+}  // namespace kivo::fs

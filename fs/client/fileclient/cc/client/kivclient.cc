@@ -1,0 +1,187 @@
+#include "fs/client/fileclient/cc/client/kivclient.h"
+
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/call/user_names.h"
+#include "fs/client/fileclient/cc/client/process_init.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
+#include "fs/client/fileclient/cc/inode/idleflusher.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/names/lookupcache.h"
+#include "fs/client/fileclient/cc/names/namecaches.h"
+#include "fs/client/fileclient/cc/names/policycache.h"
+#include "fs/client/fileclient/cc/names/uidcache.h"
+#include "fs/client/util/client_debug_program.h"
+#include "fs/common/cluster/diva_ip_port_info.h"
+#include "fs/common/compress/checksum.h"
+#include "fs/common/errors.h"
+#include "fs/common/security/security.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/rpc/rpc_call.h"
+
+namespace kivo::fs {
+
+namespace {
+
+// The clients of the process, oldest first. Never destroyed: threads run while the process ends.
+std::mutex g_clientsMutex;
+auto& g_clients = *new std::vector<std::weak_ptr<KivClient>>;
+
+void AppendToList(const std::shared_ptr<KivClient>& client) {
+  std::lock_guard lock(g_clientsMutex);
+  std::erase_if(g_clients, [](const auto& other) { return other.expired(); });
+  g_clients.push_back(client);
+}
+
+std::string TokenPath(const KivClientInitParams* params) {
+  if (const char* path = getenv("KIVO_JWT_TOKEN_LOCATION")) return path;
+  return params ? params->ssoTokenPath : "";
+}
+
+}  // namespace
+
+KivClient::KivClient(std::string clusterName, std::string tokenPath)
+    : clusterName_(std::move(clusterName)),
+      clusterPath_("/kivo/" + clusterName_),
+      clusterPathSlash_(clusterPath_ + '/'),
+      clusterId_(
+          MurmurHash64A(clusterName_.data(), static_cast<int>(clusterName_.size()), 0x7fffffff)),
+      securityEnabled_(Security::GetSecurityInstance()->IsSecurityEnabled(clusterName_.c_str())),
+      cidCache_(std::make_unique<CidCache>(*this)),
+      itab_(std::make_unique<InodeTab>(*this)),
+      fidmap_(std::make_unique<Fidmap>(*this)),
+      idleFlusherList_(std::make_unique<IdleFlusherList>(*this)),
+      fidCache_(std::make_unique<FidCache>()),
+      direntCache_(std::make_unique<LookupCache>()),
+      volumeCache_(std::make_unique<VolumeCache>()),
+      pathCache_(std::make_unique<PathCache>()),
+      uidCache_(std::make_unique<UidCache>(*this)),
+      policyNameToIdCache_(std::make_unique<PolicyNameToIdCache>()),
+      policyIdToNameCache_(std::make_unique<PolicyIdToNameCache>()),
+      compositeIdToPolicyIdCache_(std::make_unique<CompositeIdToPolicyIdCache>()),
+      policyIdToCompositeIdCache_(std::make_unique<PolicyIdToCompositeIdCache>()),
+      ticketPushes_(std::make_shared<std::atomic<int>>(0)) {
+  if (access(tokenPath.c_str(), R_OK) == 0) tokenPath_ = std::move(tokenPath);
+  SetProcessUser(HostsUser());
+  if (securityEnabled_) {
+    ImpersonationEnabled_ = true;
+    ticketLastRefreshTime_ = Security::GetSecurityInstance()->GetTicketUpdatedTime();
+    (void)UpdateCredentials();  // without a ticket no request succeeds, and each says why
+  } else {
+    PerformImpersonationCheck_ = true;
+    CheckImpersonation(apiCommonGetUserName(getuid()));
+  }
+  // Shared memory is open to the process's own user only.
+  if (clientUid() != getuid()) configuredLocalIO = false;
+}
+
+// What the client's threads are in the middle of ends soon once it closes; then they are waited
+// for. What is written last goes out while everything else still stands.
+KivClient::~KivClient() {
+  BeginClose();
+  monitor_.Stop();
+  idleFlusherList_->Close();
+}
+
+int KivClient::GetClient(const OpenOptions& options, std::shared_ptr<KivClient>* client) {
+  if (int err = JavaInit(options.params, options.numRpcThreads)) {
+    KTRACE(Client, Err, "JavaInit: failed with err: %d", err);
+    return err;
+  }
+  const std::string tokenPath = TokenPath(options.params);
+  const auto made = std::make_shared<KivClient>(options.clusterName, tokenPath);
+  if (made->securityEnabled_ && !tokenPath.empty() && made->ShouldHonourToken()) {
+    int err = made->CheckAndGetTicket();
+    if (err == 0) err = made->UpdateCredentials();
+    if (err != 0) {
+      KTRACE(Client, Err, "Failed to Get Ticket for cluster %s, error %s(%d)",
+             options.clusterName.c_str(), STRERROR(err), err);
+      return err;
+    }
+  }
+  if (int err = made->Init(options)) {
+    KTRACE(Client, Err, "Failed to initialize client for cluster %s, error %s(%d)",
+           options.clusterName.c_str(), STRERROR(err), err);
+    return err;
+  }
+  AppendToList(made);
+  *client = made;
+  return 0;
+}
+
+void KivClient::PutClient(std::shared_ptr<KivClient> client) {
+  if (client) client->BeginClose();
+}
+
+// Requests give up after a few tries from now on, and nobody waits between them.
+void KivClient::BeginClose() {
+  closeInProgress = true;
+  WakeSleepers();
+}
+
+bool KivClient::IsMarkedForDisconnect() const { return g_honorDisconnect && disconnected_; }
+
+std::shared_ptr<KivClient> KivClient::GetClientforDebug() {
+  std::lock_guard lock(g_clientsMutex);
+  for (const auto& client : g_clients) {
+    if (auto alive = client.lock()) return alive;
+  }
+  return nullptr;
+}
+
+int KivClient::Init(const OpenOptions& options) {
+  const KivoClusterDefaults defaults;
+  // Unless the process has settings, which say how many threads.
+  if (int err = g_WriteQueue.Init(16)) return err;
+  isHostStatsLocal_ = IsHostStatsLocal();
+  if (options.params) setSeperateAuditPath_ = options.params->setSeperateAuditPath;
+
+  const bool isRootGiven = options.rootCid != 0 || options.rootCidServer;
+  if (isRootGiven && !options.isKvStoreClient) {
+    SetExpireCidCacheInSecs(0);
+  } else {
+    rootVolumeName_ = defaults.clusterrootname();
+    dontCache_ = options.dontCache;
+  }
+  disableDirentCache_ = options.dontCache || (options.params && options.params->disableDirentCache);
+  if (dontCache_) fidCache_->Disable();
+  if (disableDirentCache_) direntCache_->Disable();
+
+  uint32_t rootCid = options.rootCid;
+  int err;
+  if (!isRootGiven && !options.isKvStoreClient) {
+    err = cidCache_->Init(rootVolumeName_.c_str(), options.divaIpPortInfo, &rootCid);
+  } else if (options.rootCid != 0 && options.rootCidServer) {
+    err = cidCache_->Init(rootCid, *options.rootCidServer, options.divaIpPortInfo);
+  } else {
+    err = EINVAL;
+  }
+  if (err != 0) {
+    KTRACE(Client, Err, "Init: Failed to initialize cidCache for cluster %s, error %d",
+           clusterName_.c_str(), err);
+    return err;
+  }
+  if (!isRootGiven && securityEnabled_) {
+    if ((err = PopulateServerTicketAndKey()) != 0) {
+      KTRACE(Client, Err, "Error %d returned during population of server ticket and key.", err);
+      return err;
+    }
+  }
+  rootCid_ = options.isKvStoreClient ? defaults.rwcontainermin() + 1 : rootCid;
+  rootCidLastRefreshed_ = NowSecs();
+  isKvStoreClient_ = options.isKvStoreClient;
+
+  StartMonitorThread();
+  if (ClientDebugProgram::IsWanted()) ClientDebugProgram::Export();
+  return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,220 @@
+#include "fs/client/fileclient/cc/client/process_init.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/client_stats.h"
+#include "fs/client/fileclient/cc/base/shmem.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/util/client_debug_program.h"
+#include "fs/common/cluster/clustertable.h"
+#include "fs/common/errors.h"
+#include "fs/common/net/ipaddr.h"
+#include "fs/common/trace/client_tracing.h"
+#include "fs/common/trace/gtrace.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/runtime_log.h"
+#include "fs/rpc/rpc_binding.h"
+#include "fs/rpc/rpc_call.h"
+
+namespace kivo::fs {
+
+std::mutex clientInitMutex;
+std::atomic<bool> clientInit = false;
+
+namespace {
+
+constexpr int kRpcTimeoutSec = 300;
+constexpr int kMinRpcTimeoutSec = 30;
+constexpr int kMaxRpcTimeoutSec = 904;
+constexpr int kMinShmemPages = 2560;
+constexpr int kPageSize = 8192;
+
+std::atomic<bool> g_isForkedChild = false;
+
+int StartRpc(const CommonInitOptions& options) {
+  const RpcStartOptions start{
+      .processName = options.processName,
+      .clusterName = options.clusterName,
+      .isClient = true,
+      .numThreads = std::max<int>(options.numListenThreads, ClientDebugProgram::IsWanted())};
+  constexpr int kBindTries = 300;
+  int result = -EADDRINUSE;
+  for (int tries = 1; result == -EADDRINUSE; ++tries) {
+    result = RpcThr::Initialize(start, options.numRpcThreads);
+    if (!options.retryOnBindError || tries == kBindTries) break;
+    if (result == -EADDRINUSE) SleepFor(std::chrono::seconds(1));
+  }
+  if (result >= 0) return 0;
+  fprintf(stderr, "Failed to initialize Rpc, error %s(%d)\n", STRERROR(result), result);
+  return result;
+}
+
+// Names the process to the file servers: its host in the upper half, its process id in the lower.
+void NameProcess() {
+  const std::vector<IpAddr> ips = RpcThr::GetLocalIpAddresses();
+  const uint64_t host = ips.empty() ? 0 : ips.front().hash();
+  ReadaheadClientId = host << 32 | static_cast<uint32_t>(getpid());
+}
+
+void ShareStatistics() {
+  int shmid;
+  if (Stats* shared = Stats::CreateAnonymousShm(sizeof(Stats), &shmid, StatsProcessIdClient)) {
+    clientStats = shared;
+  } else {
+    KTRACE(Client, Warn, "Failed to allocate shared memory for saving client statistics");
+  }
+}
+
+// Sets the time-outs of the RPC layer.
+void SetRpcLimits(const KivClientInitParams& params) {
+  if (params.rpcTimeoutSec >= kMinRpcTimeoutSec) SetRpcTimeoutSec(params.rpcTimeoutSec);
+  if (params.connectTimeout > 0) {
+    RpcBinding::connectTimeoutMillis_ =
+        std::min(params.connectTimeout, RpcBinding::timeoutSeconds_ * 1000);
+  }
+  if (const unsigned threshold = params.bindingInactiveThreshold) {
+    // A binding is refreshed well before its server would drop it, but not all the time.
+    unsigned seconds = static_cast<unsigned>(threshold * uint64_t{3} / 4);
+    if (seconds > 0) seconds = std::max(seconds, 300u);
+    RpcBinding::inactiveThreshold100Millis_ = seconds * 10;
+    KTRACE(Client, Debug, "binding inactive threshold seconds : requested %u actual %u", threshold,
+           seconds);
+  }
+}
+
+// A number from the environment.
+template <class Number>
+bool FromEnvironment(const char* name, Number* number) {
+  const char* text = getenv(name);
+  if (!text) return false;
+  *number = 0;
+  std::from_chars(text, text + strlen(text), *number);
+  return true;
+}
+
+int StartWriting(const KivClientInitParams& params) {
+  const int pages = params.memPoolSize > 0 ? std::max(params.memPoolSize, kMinShmemPages) : 0;
+  const ShMemSizes sizes = getEnvShMemVariables(pages);
+  KTRACE(Client, Debug, "shmemsize: %d raSize: %d largePagePoolSize: %d", sizes.total,
+         sizes.readAhead, sizes.largePagePool);
+  if (int err = shmem.Init(sizes.total, sizes.readAhead, sizes.largePagePool)) {
+    fprintf(stderr, "shmem init of %d pages failed, error: %s(%d)\n", sizes.total, STRERROR(err),
+            err);
+    return err;
+  }
+  (void)g_WriteQueue.Init(params.get_numWriters());  // a client that opens tries again
+  return 0;
+}
+
+}  // namespace
+
+bool IsForkedChild() { return g_isForkedChild; }
+
+int SetRpcTimeoutSec(int seconds) {
+  if (seconds < kMinRpcTimeoutSec) {
+    fprintf(stderr, "seconds should be >= %d \n", kMinRpcTimeoutSec);
+    errno = EINVAL;
+    return -1;
+  }
+  if (seconds > kMaxRpcTimeoutSec) return -1;
+  RpcBinding::timeoutSeconds_ = (seconds - 2) / 3;  // of one of three tries
+  return 0;
+}
+
+int common_init(const CommonInitOptions& options) {
+  static bool done = false;
+  if (done) return 0;
+  static const int watched = pthread_atfork(nullptr, nullptr, [] { g_isForkedChild = true; });
+  if (watched != 0) return watched;
+  (void)InitGT(nullptr, nullptr, 64);  // says itself what went wrong; log lines then go nowhere
+  TraceProtobufRuntime();
+  SetRpcTimeoutSec(kRpcTimeoutSec);
+  if (options.numRpcThreads != 0) {
+    if (int err = StartRpc(options)) return err;
+  }
+  NameProcess();
+  ShareStatistics();
+  done = true;
+  return 0;
+}
+
+ShMemSizes getEnvShMemVariables(int defSize) {
+  int total = defSize;
+  if (int pages; FromEnvironment("KIVO_CLIENT_SHMEM", &pages)) {
+    if (pages >= kMinShmemPages) {
+      total = pages;
+    } else {
+      KTRACE(Client, Err, "Minimum value for KIVO_CLIENT_SHMEM is 2560 pages (i.e, 20 MB)");
+    }
+  }
+  int share = 0;
+  if (FromEnvironment("KIVO_CLIENT_RASHARE", &share) && (share < 0 || share > 100)) {
+    KTRACE(Client, Err,
+           "Invalid value for env variable KIVO_CLIENT_RASHARE, value should be between 0 to 100 "
+           "percentage");
+    share = 0;
+  }
+  int largePages = 0;
+  if (uint64_t bytes; FromEnvironment("KIVO_CLIENT_ADDITIONAL_SHMEM", &bytes)) {
+    constexpr uint64_t kMinBytes = 16 << 20;
+    constexpr uint64_t kMaxBytes = uint64_t{1} << 40;
+    if (bytes < kMinBytes) {
+      KTRACE(Client, Err, "Too low value for env variable KIVO_CLIENT_ADDITIONAL_SHMEM %llu %s",
+             static_cast<unsigned long long>(bytes), getenv("KIVO_CLIENT_ADDITIONAL_SHMEM"));
+    }
+    largePages = static_cast<int>(std::clamp(bytes, kMinBytes, kMaxBytes) / kPageSize);
+  }
+  return {.total = total + largePages,
+          .readAhead = static_cast<int>(int64_t{total} * share / 100),
+          .largePagePool = largePages};
+}
+
+int hadoop_common_init(const KivClientInitParams& params) {
+  static bool done = false;
+  if (done) return 0;
+  SetClientSettings(params);
+  if (!params.allTrace.empty()) SetClientTracing(params.allTrace.c_str());
+
+  SetRpcLimits(params);
+  if (params.disableLocalIO) configuredLocalIO = false;
+  if (params.slowOpsThreshold > 0) slowOpsTraceThreshold = params.slowOpsThreshold;
+  if (uint32_t seconds; FromEnvironment("KIVO_CIDCACHE_EXPIRE_SECS", &seconds)) {
+    SetExpireCidCacheInSecs(seconds);
+  }
+  if (int err = StartWriting(params)) return err;
+  const char* daemon = getenv("KIVO_DAEMON");
+  if (daemon && strcmp(daemon, "velmoran") == 0) isPrivilegedProcess = true;
+  done = true;
+  return 0;
+}
+
+int JavaInit(const KivClientInitParams* params, int numRpcThreads) {
+  if (clientInit) return 0;
+  std::lock_guard lock(clientInitMutex);
+  if (clientInit) return 0;
+  if (int err = common_init(
+          {.numRpcThreads = numRpcThreads, .retryOnBindError = params && params->bindRetries})) {
+    KTRACE(Client, Err, "common_init: failed with err: %d", err);
+    return err;
+  }
+  if (!ccp) ccp = new FCClusterConfParser;
+  if (params) {
+    if (int err = hadoop_common_init(*params)) return err;
+  }
+  clientInit = true;
+  return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,37 @@
+// The location service as the file client knows it.
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+
+namespace kivo::fs {
+
+DivaAccess::DivaAccess(KivClient& client, std::atomic<bool>& hardMount)
+    : DivaAccess({.clusterName = client.clusterName_,
+                  .isKvStoreClient = client.isKvStoreClient_,
+                  .isHostStatsLocal = client.isHostStatsLocal_,
+                  .isHostStats = client.isHostStats_,
+                  .addressClass = client.class_,
+                  .closing = client.closeInProgress,
+                  .hardMount = hardMount,
+                  .addCredentials = [&client](CredentialsMsg* creds) {
+                    return client.AddCredentials(creds);
+                  }}) {}
+
+int CidCache::GetUserInfoFromDIVA(const char* username, currentUserInfo* user) {
+  return divas_->GetUserInfoFromDIVA(username, 0, user);
+}
+
+int CidCache::GetUserInfoFromDIVA(uint32_t uid, currentUserInfo* user) {
+  return divas_->GetUserInfoFromDIVA(nullptr, uid, user);
+}
+
+int CidCache::GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
+                                   uint32_t* gid) {
+  return divas_->GetUserCredsFromDIVA(username, groupname, uid, gid);
+}
+
+int KivClient::executeCommand(clustermetrics::CommandId command, const std::string& args) {
+  return cidCache_->divas().hoststats().executeCommand(command, args, isHostStatsLocal_);
+}
+
+}  // namespace kivo::fs

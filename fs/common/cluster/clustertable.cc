@@ -1,0 +1,323 @@
+#include "fs/common/cluster/clustertable.h"
+
+#include <strings.h>
+#include <sys/stat.h>
+#include <uriparser/Uri.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+
+#include "fs/common/cluster/cluster_options.h"
+#include "fs/common/cluster/diva_ip_port_info.h"
+#include "fs/common/cluster/install_paths.h"
+#include "fs/common/cluster/site_file.h"
+#include "fs/common/trace/client_tracing.h"
+#include "fs/common/trace/gtrace.h"
+#include "fs/common/trace/trace.h"
+#include "fs/common/words.h"
+
+namespace kivo::fs {
+namespace {
+
+using Table = FCClusterConfParser;
+
+constexpr int64_t kMaxFuseChunkSize = 256 << 20;
+constexpr char kMappingsKey[] = "hbase.table.namespace.mappings";
+
+bool Is(const std::string& text, const char* other) { return strcasecmp(text.c_str(), other) == 0; }
+
+int64_t Number(const char* value) { return strtoll(value, nullptr, 10); }
+
+void SetChunkSize(Table& table, const char* value) {
+  if (Number(value) <= 0) return;
+  table.chunkSize = Number(value);
+  table.chunkSizePresentInConf = true;
+}
+
+void SetUmask(Table& table, const char* value) {
+  const auto mask = static_cast<int32_t>(Number(value));
+  if (mask <= 0) return;
+  Table::globalUmask = mask;
+  table.umaskPresentInConf = true;
+}
+
+// The keys of the site file that concern the table, and what they do. Other readers take the rest.
+constexpr struct {
+  const char* name;
+  void (*apply)(Table& table, const char* value);
+} kSettings[] = {
+    // The URI of another file system names no cluster of ours.
+    {"fs.default.name", [](Table& table, const char* value) { (void)table.ParseURI(value); }},
+    {"fs.kivo.disable.namecache",
+     [](Table& table, const char* value) { table.disableNameCache |= Is(value, "true"); }},
+    {"fs.kivo.trace", [](Table&, const char* value) { SetClientTracing(value); }},
+    {"fs.kivo.block.size", SetChunkSize},
+    {"dfs.block.size",
+     [](Table& table, const char* value) {
+       if (!table.chunkSizePresentInConf) SetChunkSize(table, value);
+     }},
+    {"fs.kivo.fuseshard.chunksize",
+     [](Table& table, const char* value) {
+       const int64_t size = Number(value);
+       if (size > 0 && size <= kMaxFuseChunkSize) table.fuseChunkSize = size;
+     }},
+    {"fs.kivo.bailout.on.library.mismatch",
+     [](Table& table, const char* value) { table.bailOutOnLibMismatch &= !Is(value, "false"); }},
+    {"dfs.umaskmode", SetUmask},
+    {"dfs.umask",
+     [](Table& table, const char* value) {
+       if (!table.umaskPresentInConf) SetUmask(table, value);
+     }},
+    {"fs.kivo.working.dir", [](Table& table, const char* value) { table.workingDir = value; }},
+    {"hbase.mappingrule.impl",
+     [](Table& table, const char* value) {
+       table.useKivoTableMappingRules = Is(value, "com.kivo.fs.KivoTableMappingRules");
+     }},
+    {"hbase.available",
+     [](Table& table, const char* value) { table.hbaseAvailable = Is(value, "true"); }},
+};
+
+}  // namespace
+
+std::atomic<FCClusterConfParser*> ccp = nullptr;
+
+std::shared_ptr<KivClient> FCClusterConfEntry::GetClient() const {
+  std::lock_guard lock(mutex_);
+  return client_;
+}
+
+std::shared_ptr<KivClient> FCClusterConfEntry::GetKVClient() const {
+  std::lock_guard lock(mutex_);
+  return kvClient_;
+}
+
+// The client replaced goes with the argument, after the lock: its end joins threads.
+void FCClusterConfEntry::SetClient(std::shared_ptr<KivClient> client) {
+  std::lock_guard lock(mutex_);
+  client_.swap(client);
+}
+
+void FCClusterConfEntry::SetKVClient(std::shared_ptr<KivClient> client) {
+  std::lock_guard lock(mutex_);
+  kvClient_.swap(client);
+}
+
+FCClusterConfParser::FCClusterConfParser(const char* coreSitePath)
+    : FCClusterConfParser(GetClusterConfFile().c_str(), true, true, coreSitePath) {}
+
+FCClusterConfParser::FCClusterConfParser(const char* clusterConfPath, bool initGT,
+                                         bool parseConfOptions, const char* coreSitePath)
+    : clusterConfFile_(clusterConfPath) {
+  Init(initGT, parseConfOptions, coreSitePath);
+}
+
+void FCClusterConfParser::Init(bool initGT, bool parseConfOptions, const char* coreSitePath) {
+  if (initGT) InitGT(nullptr, nullptr, 64);
+  if (parseConfOptions) {
+    std::string path;
+    if (GetCoreSiteXmlPath(coreSitePath, &path) != 0) return;
+    ReadSiteFile(path, [this](const char* name, const char* value) { ApplySetting(name, value); });
+  }
+
+  std::ifstream conf;
+  if (OpenConfFile(&conf) != 0) return;
+  for (std::string line; GetNextClusterLine(conf, &line);) ParseAndAddCluster(line);
+  AddCluster("127.0.0.1", DIVAHost::kDefaultPort);
+  initSuccess = true;
+}
+
+void FCClusterConfParser::ApplySetting(const char* name, const char* value) {
+  if (Is(name, kMappingsKey)) {
+    tableMappingRules.reset();
+    if (value == nullptr || !useKivoTableMappingRules) return;
+    tableMappingRules.emplace(value);
+    tableMappingRules->dumpAllRules();
+  } else if (value != nullptr) {
+    for (const auto& setting : kSettings) {
+      if (Is(name, setting.name)) setting.apply(*this, value);
+    }
+  }
+}
+
+// A copy of the list, to be walked without the lock: entries neither move nor go.
+std::vector<FCClusterConfEntry*> FCClusterConfParser::Entries() {
+  std::lock_guard lock(clusterTableMutex_);
+  std::vector<FCClusterConfEntry*> entries;
+  for (FCClusterConfEntry& entry : clusterTable_) entries.push_back(&entry);
+  return entries;
+}
+
+FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
+  if (cluster == nullptr || *cluster == 0) return nullptr;
+  for (FCClusterConfEntry* entry : Entries()) {
+    if (Is(entry->GetClusterName(), cluster)) return entry;
+  }
+  return nullptr;
+}
+
+FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_t tport) {
+  if (tport == 0 || host == nullptr || *host == 0) return LookupCluster(host);
+  std::optional<IpAddr> address;  // asked for once, and only when the names do not decide
+  for (FCClusterConfEntry* entry : Entries()) {
+    for (const DIVAHost& diva : entry->GetDIVAHosts()) {
+      if (diva.GetPort() != tport) continue;
+      if (Is(diva.GetHostName(), host)) return entry;
+      if (!address) address.emplace().parseString(host, false);
+      if (diva.ContainsIP(*address)) return entry;
+    }
+  }
+  return nullptr;
+}
+
+FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
+  std::lock_guard lock(clusterTableMutex_);
+  return clusterTable_.empty() ? nullptr : &clusterTable_.front();
+}
+
+const char* FCClusterConfParser::GetDefaultClusterName() {
+  const FCClusterConfEntry* entry = GetDefaultClusterEntry();
+  return entry != nullptr ? entry->GetClusterName().c_str() : nullptr;
+}
+
+bool FCClusterConfParser::ClusterContainsIP(const char* clustername, const IpAddr& ip, int port) {
+  for (const FCClusterConfEntry* entry : Entries()) {
+    if (entry->GetClusterName() == clustername && entry->ContainsIP(ip, port)) return true;
+  }
+  return false;
+}
+
+int FCClusterConfParser::GetClusterHostPorts(const FCClusterConfEntry* cce,
+                                             DivaIpPortInfo* divaIpPortInfo) {
+  if (cce == nullptr || divaIpPortInfo == nullptr) return 0;
+  divaIpPortInfo->numDivas = 0;
+  int count = 0;
+  for (const DIVAHost& host : cce->GetDIVAHosts()) {
+    const int added = divaIpPortInfo->AddDiva(host.GetIPs(), host.GetPort());
+    if (added < host.GetNumIps()) {
+      KTRACE(LibHdfsFCClusterConf, Warn, "Cluster %s has too many DIVA addresses, %d left out",
+             cce->GetClusterName().c_str(), host.GetNumIps() - added);
+    }
+    count += added;
+  }
+  return count;
+}
+
+void FCClusterConfParser::SetClient(FCClusterConfEntry* cce, std::shared_ptr<KivClient> clnt) {
+  if (clnt != nullptr) cce->SetClient(std::move(clnt));
+}
+
+void FCClusterConfParser::SetKVClient(FCClusterConfEntry* cce, std::shared_ptr<KivClient> clnt) {
+  if (clnt != nullptr) cce->SetKVClient(std::move(clnt));
+}
+
+FCClusterConfEntry* FCClusterConfParser::Append(ClusterConfEntry entry) {
+  if (entry.GetDIVAHosts().empty()) return nullptr;
+  SetClusterConfParsingDone();
+  std::lock_guard lock(clusterTableMutex_);
+  return &clusterTable_.emplace_back(std::move(entry));
+}
+
+FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line) {
+  ClusterConfEntry entry;
+  return entry.Parse(line, FCClusterConfEntry::kMaxHosts) ? Append(std::move(entry)) : nullptr;
+}
+
+FCClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
+  if (host == nullptr || *host == 0) return nullptr;
+  const std::string endpoint = host + (":" + std::to_string(port));
+  ClusterConfEntry entry(endpoint);
+  entry.AddHost(endpoint);
+  return Append(std::move(entry));
+}
+
+int FCClusterConfParser::ParseURI(const char* uri) {
+  std::string host;
+  uint16_t port;
+  if (int err = SplitURI(uri, &host, &port)) return err;
+  AddCluster(host.c_str(), port);
+  return 0;
+}
+
+int FCClusterConfParser::SplitURI(const char* uri, std::string* host, uint16_t* port) {
+  UriUriA parts;
+  if (uriParseSingleUriA(&parts, uri, nullptr) != URI_SUCCESS) return EINVAL;
+  const auto text = [](const UriTextRangeA& range) {
+    return range.first == nullptr ? std::string() : std::string(range.first, range.afterLast);
+  };
+  const std::string scheme = text(parts.scheme);
+  *host = text(parts.hostText);
+  const int number = atoi(text(parts.portText).c_str());
+  uriFreeUriMembersA(&parts);
+
+  if (strncasecmp(scheme.c_str(), "kivofs", 6) != 0) return EINVAL;
+  *port = number > 0 && number <= UINT16_MAX ? number : DIVAHost::kDefaultPort;
+  return 0;
+}
+
+std::string FCClusterConfParser::NameOnLine(std::string_view line) {
+  return std::string(NextWord(&line, ' '));
+}
+
+std::string FCClusterConfParser::ConfFile() const {
+  std::lock_guard lock(clusterTableMutex_);
+  return clusterConfFile_;
+}
+
+int FCClusterConfParser::OpenConfFile(std::ifstream* conf) const {
+  const std::string path = ConfFile();
+  conf->open(path);
+  if (*conf) return 0;
+  const int err = errno;
+  if (err == ENOENT) {
+    KTRACE(LibHdfsFCClusterConf, Warn, "File %s not found", path.c_str());
+  } else {
+    KTRACE(LibHdfsFCClusterConf, Err, "error opening %s, err: %s", path.c_str(), strerror(err));
+  }
+  return err;
+}
+
+int FCClusterConfParser::RefreshClusters() {
+  std::vector<std::string> names;
+  return GetClusters(SIZE_MAX, &names);
+}
+
+int FCClusterConfParser::GetClusters(size_t num, std::vector<std::string>* names) {
+  names->clear();
+  std::ifstream conf;
+  if (const int err = OpenConfFile(&conf)) return err;
+  for (std::string line; names->size() < num && GetNextClusterLine(conf, &line);) {
+    const std::string name = NameOnLine(line);
+    if (LookupCluster(name.c_str()) || ParseAndAddCluster(line)) names->push_back(name);
+  }
+  return 0;
+}
+
+bool FCClusterConfParser::SetNewClusterConfFile(const char* confFile) {
+  if (confFile == nullptr) {
+    KTRACE(LibHdfsFCClusterConf, Err, "confFile file is empty");
+    return false;
+  }
+  if (!std::ifstream(confFile)) {
+    KTRACE(LibHdfsFCClusterConf, Err, "Error opening %s, err=%s\n", confFile, strerror(errno));
+    return false;
+  }
+  {
+    std::lock_guard lock(clusterTableMutex_);
+    clusterConfFile_ = confFile;
+  }
+  KTRACE(LibHdfsFCClusterConf, Info, "Cluster conf file: %s updated\n", confFile);
+  return true;
+}
+
+int FCClusterConfParser::isFileModified() {
+  const std::string path = ConfFile();
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return -1;
+  if (lastModified_.exchange(status.st_mtime) == status.st_mtime) return 0;
+  KTRACE(LibHdfsFCClusterConf, Debug, "File at %s has been modified ", path.c_str());
+  return 1;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,87 @@
+#include "fs/common/trace/rotating_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+
+#include "fs/common/unique_fd.h"
+
+namespace kivo::fs {
+namespace {
+
+// Other processes may write to the same file, so its size is asked for, but not for every line.
+constexpr size_t kCheckEvery = 64 << 10;
+
+}  // namespace
+
+int ShiftLogFiles(const std::string& path, int files) {
+  auto older = [&](int i) { return path + "." + std::to_string(i); };
+  for (int i = files - 2; i > 0; i--) rename(older(i).c_str(), older(i + 1).c_str());
+  return rename(path.c_str(), older(1).c_str()) == 0 ? 0 : errno;
+}
+
+int RotatingFile::Open(const std::string& path, uint32_t totalMiB) {
+  std::error_code err;
+  path_ = std::filesystem::absolute(path, err);  // the host may change its directory
+  maxFiles_ = totalMiB <= 10240 ? 5 : totalMiB / 2048;
+  maxMiBPerFile_ = std::max(totalMiB / maxFiles_, 1U);
+  unchecked_ = kCheckEvery;
+  return OpenFile() ? 0 : EINVAL;
+}
+
+bool RotatingFile::OpenFile() {
+  UniqueFd fd(open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
+  file_.reset(fd ? fdopen(fd.get(), "a") : nullptr);
+  if (!file_) {
+    fprintf(stderr, "ERROR(%s) Failed to create log file %s for trace buffer\n", strerror(errno),
+            path_.c_str());
+    return false;
+  }
+  // The file may be older than this rule.
+  if (fchmod(fd.Release(), 0600) != 0) {
+    fprintf(stderr, "Failed to set permissions to file %s, err %s %d\n", path_.c_str(),
+            strerror(errno), errno);
+  }
+  return true;
+}
+
+void RotatingFile::SetStream(FILE* stream) {
+  file_.reset();
+  stream_ = stream;
+}
+
+bool RotatingFile::RotateIfFull() {
+  if (!file_ || unchecked_ < kCheckEvery) return false;
+  unchecked_ = 0;
+  fflush(file_.get());
+  struct stat status;
+  if (fstat(fileno(file_.get()), &status) != 0) return false;
+  if (status.st_size >> 20 < maxMiBPerFile_) return false;
+  // Somebody else may have renamed the file already, or removed it: then only begin the next one.
+  struct stat current;
+  bool moved =
+      stat(path_.c_str(), &current) == 0 ? current.st_ino != status.st_ino : errno == ENOENT;
+  if (!moved) return Rotate();
+  OpenFile();
+  return false;
+}
+
+bool RotatingFile::Rotate() {
+  if (int err = ShiftLogFiles(path_, static_cast<int>(maxFiles_))) {
+    fprintf(stderr, "ERROR (%s) Failed to rotate logfile %s to new logfile %s.1\n", strerror(err),
+            path_.c_str(), path_.c_str());
+    return false;  // the same file goes on
+  }
+  return OpenFile();
+}
+
+void RotatingFile::Write(std::string_view text) {
+  fwrite(text.data(), 1, text.size(), stream());
+  unchecked_ += text.size();
+}
+
+}  // namespace kivo::fs

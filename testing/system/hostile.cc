@@ -1,0 +1,270 @@
+// Threads use a cluster whose servers answer nonsense. Whatever they say, each call must return, no
+// read may pass off wrong bytes as good, and the process must live on. Run it under the sanitizers:
+//
+//   hostile [SEED [SECONDS [THREADS]]]
+//
+// The same seed brings about the same nonsense, as far as threads allow.
+#include <netinet/in.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/diva/unreachable_divas.h"
+#include "fs/proto/common.pb.h"
+#include "include/kivo/hdfs.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+#include "testing/damage.h"
+#include "testing/seal.h"
+
+using kivo::fs::standin::Damage;
+using kivo::fs::standin::StandInCluster;
+
+// A damaged address may be that of anybody. Nothing leaves this host.
+extern "C" int connect(int socket, const sockaddr* address, socklen_t size) {
+  const auto* ip = reinterpret_cast<const sockaddr_in*>(address);
+  const bool isOther = address->sa_family == AF_INET6 ||
+                       (address->sa_family == AF_INET && ntohl(ip->sin_addr.s_addr) >> 24 != 127);
+  if (!isOther) return static_cast<int>(syscall(SYS_connect, socket, address, size));
+  errno = ENETUNREACH;
+  return -1;
+}
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::seconds kLongestCall{60};
+constexpr long kMostMemory = 4l << 30;
+constexpr int kPeriod = 8192;  // all files hold the same bytes, again and again
+constexpr int kMaxSize = 400'000;
+
+const std::string contents = [] {
+  std::string bytes(kPeriod + kMaxSize, 0);
+  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(1 + i % kPeriod % 101);
+  return bytes;
+}();
+
+[[noreturn]] void Fail(const char* call, const char* what) {
+  fprintf(stderr, "%s %s\n", call, what);
+  _Exit(1);
+}
+
+class User {
+ public:
+  User(int seed, Damage* damage) : random_(seed), damage_(damage) {}
+
+  void Run(Clock::time_point end) {
+    while (Clock::now() < end) {
+      if (!fs_ || Below(200) == 0) Reconnect();
+      path_ = AnyPath();
+      other_ = AnyPath();
+      const auto& [name, call] = calls_[Below(calls_.size())];
+      if (Below(10) == 0) damage_->Set(std::array{0, 1, 2, 5, 20, 100}[Below(6)], Below(3) == 0);
+      Do(name, call);
+    }
+    Do("disconnect", [this] { return Disconnect(); });
+    doing_ = nullptr;
+  }
+
+  // Its call and when that began; null at the end.
+  const char* doing() const { return doing_; }
+  Clock::time_point since() const { return since_; }
+  int numCalls() const { return numCalls_; }
+  int numGood() const { return numGood_; }
+
+ private:
+  int Below(int limit) { return std::uniform_int_distribution(0, limit - 1)(random_); }
+
+  // Among them are directories, files, links, a volume, and what leads through them.
+  std::string AnyPath() {
+    static constexpr const char* kNames[] = {"a",     "b",      "link0", "link1",
+                                             "link2", "volume", "..",    "kivo"};
+    std::string path;
+    for (int depth = 1 + Below(3); depth > 0; --depth) path.append("/").append(kNames[Below(8)]);
+    return path;
+  }
+
+  template <class Call>
+  void Do(const char* name, const Call& call) {
+    since_ = Clock::now();
+    doing_ = name;
+    numGood_ += call();
+    ++numCalls_;
+  }
+
+  // Some calls wait for a location service that says it is starting, for as long as it takes.
+  void LetStart() { damage_->Set(Below(2) * 10, false); }
+
+  bool Disconnect() {
+    if (file_) hdfsCloseFile(fs_, file_);
+    file_ = nullptr;
+    return fs_ && hdfsDisconnect(std::exchange(fs_, nullptr)) == 0;
+  }
+  void Reconnect() {
+    Do("disconnect", [this] { return Disconnect(); });
+    LetStart();
+    Do("connect", [this] {
+      fs_ = Below(4) ? hdfsConnect("default", 0) : hdfsConnectNewInstance("default", 0);
+      return fs_ != nullptr;
+    });
+  }
+
+  bool Open() {
+    if (file_) hdfsCloseFile(fs_, file_);
+    const int flags = std::array{O_RDONLY, O_WRONLY, O_RDWR | O_APPEND}[Below(3)];
+    file_ = hdfsOpenFile(fs_, path(), flags, 0, 0, Below(3) * 65536);
+    return file_;
+  }
+  bool Read(bool atPosition) {
+    std::string bytes(Below(kMaxSize), 'x' + 5);
+    const int64_t position = atPosition ? Below(2 * kMaxSize) : hdfsTell(fs_, file_);
+    const int got = atPosition ? hdfsPread(fs_, file_, position, bytes.data(), bytes.size())
+                               : hdfsRead(fs_, file_, bytes.data(), bytes.size());
+    if (got > static_cast<int>(bytes.size())) Fail(doing_, "gives more than was asked for");
+    for (int i = 0; i < got; ++i) {
+      const bool isHole = bytes[i] == 0;
+      if (!isHole && bytes[i] != contents[(position + i) % kPeriod]) Fail(doing_, "is wrong");
+    }
+    return got >= 0;
+  }
+  bool Write() {
+    const int at = Below(2 * kMaxSize), size = Below(kMaxSize);
+    return hdfsPwrite(fs_, file_, at, &contents[at % kPeriod], size) == size;
+  }
+
+  bool List() {
+    int count = 0;
+    hdfsFileInfo* const list = hdfsListDirectory(fs_, path(), &count);
+    if (list) hdfsFreeFileInfo(list, count);
+    return list;
+  }
+  bool Capacity() {
+    LetStart();
+    return hdfsGetCapacity(fs_) >= 0;
+  }
+  bool Hosts() {
+    char*** const hosts = hdfsGetHosts(fs_, path(), Below(1000), int64_t{1} << Below(62));
+    if (hosts) hdfsFreeHosts(hosts);
+    return hosts;
+  }
+  bool SetAces() {
+    char expression[] = "u:root & !g:daemon";
+    hdfsFileAces aces = {};
+    aces.readAce = aces.lookupAce = expression;
+    return hdfsSetAces(fs_, path(), &aces, Below(2), Below(2)) == 0;
+  }
+  bool GetAces() {
+    hdfsFileAces aces;
+    return hdfsGetAces(fs_, path(), text_, Below(sizeof text_), &aces) == 0;
+  }
+
+  const char* path() const { return path_.c_str(); }
+
+  const std::vector<std::pair<const char*, std::function<bool()>>> calls_ = {
+      {"open", [this] { return Open(); }},
+      {"open", [this] { return Open(); }},
+      {"read", [this] { return Read(false); }},
+      {"read", [this] { return Read(false); }},
+      {"pread", [this] { return Read(true); }},
+      {"pwrite", [this] { return Write(); }},
+      {"pwrite", [this] { return Write(); }},
+      {"flush", [this] { return hdfsFlush(fs_, file_) == 0; }},
+      {"seek", [this] { return hdfsSeek(fs_, file_, Below(kMaxSize)) == 0; }},
+      {"truncate", [this] { return hdfsTruncateFile(fs_, path(), Below(kMaxSize)) == 1; }},
+      {"mkdir", [this] { return hdfsCreateDirectory(fs_, path()) == 0; }},
+      {"delete", [this] { return hdfsDelete(fs_, path(), Below(2)) == 0; }},
+      {"rename", [this] { return hdfsRename(fs_, path(), other_.c_str()) == 0; }},
+      {"link", [this] { return hdfsCreateHardlink(fs_, path(), other_.c_str()) == 0; }},
+      {"exists", [this] { return hdfsExistsCommon(fs_, path(), Below(2)) == 0; }},
+      {"list", [this] { return List(); }},
+      {"hosts", [this] { return Hosts(); }},
+      {"capacity", [this] { return Capacity(); }},
+      {"block size", [this] { return hdfsGetDefaultBlockSizeAtPath(fs_, path()) > 0; }},
+      {"chown", [this] { return hdfsChown(fs_, path(), "daemon", "daemon") == 0; }},
+      {"chmod", [this] { return hdfsChmod(fs_, path(), 0777) == 0; }},
+      {"utime", [this] { return hdfsUtime(fs_, path(), 1, 1) == 0; }},
+      {"set xattr", [this] { return hdfsSetXattr(fs_, path(), "user.a", 6, text_, 50) == 0; }},
+      {"get xattr", [this] { return hdfsGetXattr(fs_, path(), "user.a", text_, 50) >= 0; }},
+      {"set aces", [this] { return SetAces(); }},
+      {"get aces", [this] { return GetAces(); }},
+      {"delete aces", [this] { return hdfsDeleteAces(fs_, path()) == 0; }},
+      {"path", [this] { return hdfsGetPathFromFid2(fs_, 2049, 16 + Below(9), 0, text_) == 0; }},
+  };
+
+  std::mt19937 random_;
+  Damage* const damage_;
+  hdfsFS fs_ = nullptr;
+  hdfsFile file_ = nullptr;
+  std::string path_, other_;
+  char text_[4096] = {};
+  std::atomic<const char*> doing_{"start"};
+  std::atomic<Clock::time_point> since_{Clock::now()};
+  std::atomic<int> numCalls_{0}, numGood_{0};
+};
+
+// Symbolic links, of which some lead to themselves.
+void AddLinks(StandInCluster& cluster, const char* directory,
+              std::initializer_list<const char*> targets) {
+  auto* const parent = cluster.Walk(directory);
+  for (int number = 0; const char* target : targets) {
+    auto* const link = cluster.tree.Create(*parent, kivo::fs::FTSymlink, parent->fid.cid);
+    link->target = target;
+    cluster.tree.Link(parent, "link" + std::to_string(number++), link);
+  }
+}
+
+long MemoryInUse() {
+  long total = 0, resident = 0;
+  std::ifstream("/proc/self/statm") >> total >> resident;
+  return resident * sysconf(_SC_PAGESIZE);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const int seed = argc > 1 ? atoi(argv[1]) : 1;
+  const std::chrono::seconds duration(argc > 2 ? atoi(argv[2]) : 3);
+  const int numThreads = argc > 3 ? atoi(argv[3]) : 4;
+
+  using namespace kivo::fs::standin;  // NOLINT
+  StandInCluster cluster({.servers = 2,
+                          .divas = 2,
+                          .replicas = 2,
+                          .compressor = seed % 4,
+                          .serverKey = seed % 3 ? "" : RandomBytes(kKeySize)});
+  StandInCluster other({.name = "other"});
+  cluster.AddVolume("volume", "/volume");
+  cluster.AddVolume("volume", "/volume/volume");  // the same one, within itself
+  AddLinks(cluster, "/", {"a", "/link1", "/kivo/other/a"});
+  AddLinks(cluster, "/volume", {"../link2", "b/../link1/a"});
+  const KivoHome home(
+      {&cluster, &other},
+      {{"fs.kivo.hardmount", "false"}, {"fs.kivo.io.remoteonly", seed % 8 < 4 ? "true" : "false"}});
+  kivo::fs::UnreachableDivas::directory = home.path().c_str();
+  kivo::fs::FakeClock clock;
+  Damage damage(seed);
+  cluster.Inject(cluster.kAny, cluster.kAny, damage.fault(), cluster.kAlways);
+
+  std::vector<std::unique_ptr<User>> users;
+  for (int i = 0; i < numThreads; ++i) {
+    users.push_back(std::make_unique<User>(seed * 100 + i, &damage));
+  }
+  std::vector<std::jthread> threads;
+  const auto end = Clock::now() + duration;
+  for (const auto& user : users) threads.emplace_back([&, u = user.get()] { u->Run(end); });
+  int numCalls = 0, numGood = 0;
+  for (const auto& user : users) {
+    while (const char* doing = user->doing()) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      if (Clock::now() - user->since() > kLongestCall) Fail(doing, "does not return");
+      if (MemoryInUse() > kMostMemory) Fail(doing, "takes too much memory");
+    }
+    numCalls += user->numCalls();
+    numGood += user->numGood();
+  }
+  printf("seed %d: %d calls, %d of them successful\n", seed, numCalls, numGood);
+  return 0;
+}
