@@ -27,7 +27,9 @@ find_package(Threads REQUIRED)
 add_library(kivo_flags INTERFACE)
 target_compile_options(kivo_flags INTERFACE -Wall -Wextra $<$<BOOL:${KIVO_WERROR}>:-Werror>)
 if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
-  # Without time stamps in the precompiled header, ccache can serve it.
+  # ccache can serve what uses a precompiled header if that has no time stamps, and if the command
+  # does not name its source, which CMake would do by a path of this working tree.
+  set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
   target_compile_options(kivo_flags INTERFACE "SHELL:-Xclang -fno-pch-timestamp")
   # The stable algorithms of libstdc++ 12 use what it calls deprecated itself.
   target_compile_options(kivo_flags INTERFACE -Wno-deprecated-declarations)
