@@ -26,6 +26,9 @@ find_package(Threads REQUIRED)
 # alike, and ccache keeps it from being compiled more than once.
 add_library(kivo_flags INTERFACE)
 target_compile_options(kivo_flags INTERFACE -Wall -Wextra $<$<BOOL:${KIVO_WERROR}>:-Werror>)
+# Coroutine frames come from an operator new with more arguments than their operator delete.
+target_compile_options(kivo_flags INTERFACE
+  $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-mismatched-new-delete>)
 if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
   # ccache can serve what uses a precompiled header if that has no time stamps, and if the command
   # does not name its source, which CMake would do by a path of this working tree.

@@ -67,6 +67,11 @@ void GetTime(uint32_t* sec, uint32_t* husec) {
 void SleepFor(std::chrono::milliseconds time, const std::atomic<bool>* stop) {
   if (time.count() > 0) CurrentClock().Sleep(time, stop);
 }
+bool SkipSleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) {
+  Clock& clock = CurrentClock();
+  if (clock.IsInstant()) clock.Sleep(time, stop);
+  return clock.IsInstant();
+}
 void WakeSleepers() { TheRealClock().WakeAll(); }
 
 int DivaBackoffSecs(int numTries, bool isHardMount) {

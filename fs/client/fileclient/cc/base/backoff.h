@@ -17,6 +17,8 @@ class Clock {
   virtual uint64_t NowMillis() = 0;  // since the epoch
   // Returns before the time is over when `stop`, if any, is set, see WakeSleepers.
   virtual void Sleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) = 0;
+  // Whether sleeping takes no real time.
+  virtual bool IsInstant() const { return false; }
 };
 
 // The clock of the process; null puts the real one back. The clock outlives its use.
@@ -29,6 +31,8 @@ void GetTime(uint32_t* sec, uint32_t* husec);
 
 // Waits, but not on when `stop` is set: KivClient::closeInProgress for what is done for a client.
 void SleepFor(std::chrono::milliseconds time, const std::atomic<bool>* stop = nullptr);
+// For those who would set a timer: true when the clock has let the time pass without one.
+bool SkipSleep(std::chrono::milliseconds time, const std::atomic<bool>* stop);
 // Lets those who sleep look at their `stop`. Call it after setting one.
 void WakeSleepers();
 

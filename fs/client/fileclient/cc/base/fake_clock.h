@@ -26,6 +26,7 @@ class FakeClock final : public Clock {
     std::lock_guard lock(mutex_);
     sleeps_.push_back(time.count());
   }
+  bool IsInstant() const override { return true; }
 
   void Advance(std::chrono::milliseconds time) {
     now_.fetch_add(time.count(), std::memory_order_relaxed);

@@ -84,6 +84,7 @@ Judgement JudgeStatus(int status, int numTries, bool hardMount, bool waits) {
 Judgement JudgeFailure(const RpcTry& sent, int err, int numTries, bool hardMount) {
   if (FatalError(err)) return {err, numTries};
   if (err == ENOSYS) {
+    if (sent.progId == DBServerProgramId) return Final(ENOSYS, hardMount);
     switch (sent.procId) {
       case FileReadMCProc:
       case FileWriteMCProc:
@@ -95,7 +96,6 @@ Judgement JudgeFailure(const RpcTry& sent, int err, int numTries, bool hardMount
       case HardLinkProc:
         return Final(ENOSYS, hardMount);
     }
-    if (sent.progId == DBServerProgramId) return Final(ENOSYS, hardMount);
   }
   if (sent.isUpdate) return {EAGAIN, numTries, {}, Repair::kReportFailure};
 

@@ -24,6 +24,7 @@ struct RpcTry {
   bool needsNewer = false;        // no older procedure can do it
   RpcBinding* binding = nullptr;  // where it went,
   int serverId = 0;               // and that server's place in the container location cache
+  bool forceHardMount = false;    // goes on until the client closes, whatever the mount
 };
 
 // Errors that no further try can mend: an expired ticket, or none.

@@ -15,6 +15,10 @@ inline std::atomic<bool> confEvenlySpreadData =
     false;  // chunks of a file go to all containers in turn
 inline std::atomic<bool> configuredLocalIO =
     true;  // data may go to this host's servers in shared memory
+// Blocking reads and writes run on the file's dispatcher queue, as those with a callback do.
+inline std::atomic<bool> g_useAsyncDataProcs = false;
+// The process is the object store, which sets the times of its files itself.
+inline std::atomic<bool> g_isQuon = false;
 
 // Names the process's reads to the file servers.
 inline std::atomic<uint64_t> ReadaheadClientId = 0;

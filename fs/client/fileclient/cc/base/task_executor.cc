@@ -12,12 +12,16 @@
 namespace kivo::fs {
 namespace {
 
-struct Executor {
+thread_local bool t_isOnExecutor = false;
+
+struct Executor : AsyncTaskExecutor {
+  int numPoolThreads = 0;
   BlockingQueue<AsyncTask*> tasks;
   std::atomic<uint64_t> queued = 0;
   std::atomic<uint64_t> serviced = 0;
 
   void Work() {
+    t_isOnExecutor = true;
     while (true) {
       const AsyncTask task = *tasks.Dequeue();
       ++serviced;
@@ -30,8 +34,9 @@ std::atomic<Executor*> g_executor = nullptr;
 
 int Start(int threads) {
   auto* executor = new Executor;
+  executor->numPoolThreads = std::clamp(threads, 1, 32);
   g_executor = executor;
-  for (int i = 0; i < std::min(threads, 32); ++i) {
+  for (int i = 0; i < executor->numPoolThreads; ++i) {
     const std::string name = "ExecThr" + std::to_string(i);
     if (int err = StartThread(name.c_str(), [executor] { executor->Work(); })) {
       KTRACE(Client, Err, "Error Initializing Thread Pool: %s(%d)", STRERROR(err), err);
@@ -63,10 +68,25 @@ void AsyncTaskExecutor::SubmitTask(void* arg, int err) {
   SubmitTask(task);
 }
 
-AsyncTaskExecutor::Counts AsyncTaskExecutor::GetCounts() {
-  const Executor* executor = g_executor;
-  if (!executor) return {};
-  return {.queued = executor->queued, .serviced = executor->serviced};
+AsyncTaskExecutor* AsyncTaskExecutor::TaskExecInstance() {
+  return Init(DefaultPoolSize()) == 0 ? g_executor.load() : nullptr;
+}
+
+bool AsyncTaskExecutor::IsOnExecutor() { return t_isOnExecutor; }
+
+int AsyncTaskExecutor::GetPoolSize() { return g_executor ? g_executor.load()->numPoolThreads : 0; }
+
+uint64_t AsyncTaskExecutor::GetQueuedCount() {
+  return g_executor ? g_executor.load()->queued.load() : 0;
+}
+
+uint64_t AsyncTaskExecutor::GetServicedCount() {
+  return g_executor ? g_executor.load()->serviced.load() : 0;
+}
+
+uint64_t AsyncTaskExecutor::GetActiveCount() {
+  const uint64_t serviced = GetServicedCount();  // first, so that it is the smaller one
+  return GetQueuedCount() - serviced;
 }
 
 }  // namespace kivo::fs

@@ -14,13 +14,15 @@ struct AsyncTask {
   CallbackFunc func = nullptr;
   void* arg = nullptr;
   int err = 0;
+
+  void Init(CallbackFunc function, void* argument) { *this = {function, argument}; }
 };
 
 // One for the process. Tasks start in the order in which they are submitted, and may overtake each
 // other.
 class AsyncTaskExecutor {
  public:
-  // Starts the threads, 32 at most. Only the first call counts; all return its result.
+  // Starts the threads, 1 to 32. Only the first call counts; all return its result.
   static int Init(int numPoolThreads);
   static constexpr int DefaultPoolSize() { return 10; }
 
@@ -29,11 +31,14 @@ class AsyncTaskExecutor {
   // The same as the callback of an operation, whose result the task gets.
   static void SubmitTask(void* task, int err);
 
-  struct Counts {
-    uint64_t queued = 0;    // ever
-    uint64_t serviced = 0;  // of these, taken by a thread
-  };
-  static Counts GetCounts();
+  // The executor, started with the default size if need be; null when that failed.
+  static AsyncTaskExecutor* TaskExecInstance();
+  static bool IsOnExecutor();
+
+  static int GetPoolSize();
+  static uint64_t GetQueuedCount();    // ever
+  static uint64_t GetServicedCount();  // of these, taken by a thread
+  static uint64_t GetActiveCount();    // the others
 };
 
 }  // namespace kivo::fs

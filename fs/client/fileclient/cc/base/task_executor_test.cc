@@ -26,7 +26,7 @@ TEST(AsyncTaskExecutor, RunsTasksInTheirOrder) {
   callback(&last, 110);
   EXPECT_EQ(result.get_future().get(), 110);
   EXPECT_EQ(ran, (std::vector<int>{0, 1, 2}));
-  EXPECT_EQ(AsyncTaskExecutor::GetCounts().serviced, 4u);
+  EXPECT_EQ(AsyncTaskExecutor::GetServicedCount(), 4u);
 }
 
 }  // namespace

@@ -61,7 +61,7 @@ ScopedIdentity::ScopedIdentity(uint32_t uid, uint32_t egid) : saved_(SaveThreadL
 
 ScopedIdentity::ScopedIdentity(const currentUserInfo& user) {
   KivClientThrdStore* store = thrdStore.getLocalStore();
-  changed_ = !store || store->userInfo.userID != user.userID;
+  changed_ = !store || store->userInfo != user;
   if (!changed_) return;
   if (store) saved_ = std::move(store->userInfo);
   (store ? store : thrdStore.createLocalStore())->userInfo = user;

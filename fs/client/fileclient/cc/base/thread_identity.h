@@ -30,6 +30,8 @@ struct currentUserInfo {
   uint32_t clientIp = 0;              // where the user sits: an IPv4 address, or 0
   std::string encryptedImpersonationMsg = {};  // the cluster's leave to act for the user, or empty
   std::string userName = {};                   // empty: not known
+
+  bool operator==(const currentUserInfo&) const = default;
 };
 
 // The record of each thread.
@@ -57,7 +59,7 @@ void RestoreThreadLocalUserInfo(SavedIdentity saved);
 class ScopedIdentity {
  public:
   explicit ScopedIdentity(uint32_t uid, uint32_t egid = kNoGroup);
-  // With all that is known of him. Nothing changes for a thread that acts for him already.
+  // With all that is known of him. Nothing changes for a thread that has just this record.
   explicit ScopedIdentity(const currentUserInfo& user);
   // The sender of a request. Nothing changes when the client may only act for its own user.
   ScopedIdentity(const KivClient& client, const CredentialsMsg& creds);

@@ -18,12 +18,15 @@ namespace {
 std::mutex g_poolInitMutex;  // guards the set-up below
 std::atomic<KivoThreadPool*> g_pool = nullptr;
 std::atomic<KivoThreadPool*> g_highPriPool = nullptr;
+std::atomic<uint32_t> g_numDBAsyncWorkThreads = 0;
+thread_local bool t_servesClientQueue = false;
 
 ClientStats& Statistics() { return clientStats.load(std::memory_order_acquire)->client; }
 
 int ServeQueues(uint32_t first, uint32_t count, const char* name) {
   for (uint32_t i = 0; i < count; ++i) {
     const auto serve = [queue = first + i] {
+      t_servesClientQueue = true;
       GlobalDispatch::SetMyCpuQid(queue);
       GlobalDispatch::Dispatch(true);
     };
@@ -39,6 +42,7 @@ int ServeClientQueues(const char* name) {
   constexpr unsigned kMost = ClientCpuQYormMax - ClientCpuQYorm1 + 1;
   const unsigned threads = std::clamp(ClientSettings().dbAsyncWorkThreads, 1u, kMost);
   KTRACE(Client, Info, "Setting count of DBAsyncWorkThreads as %u", threads);
+  g_numDBAsyncWorkThreads = threads;
   if (int err = ServeQueues(ClientCpuQYorm1, threads, name)) return err;
   return ServeQueues(ClientCpuQMasterDIVA, 2, "DIVAWorker");
 }
@@ -76,6 +80,17 @@ int KivoThreadPool::InitForClient() {
   std::lock_guard lock(g_poolInitMutex);
   return ServeClientQueues("YormWorker");
 }
+
+uint32_t KivoThreadPool::NumFileQueues() {
+  if (g_numDBAsyncWorkThreads == 0) {
+    if (int err = InitForClient()) {
+      KTRACE(Client, Err, "Error initializing the thread pool: %s(%d)", STRERROR(err), err);
+    }
+  }
+  return g_numDBAsyncWorkThreads;
+}
+
+bool KivoThreadPool::IsOnClientQueue() { return t_servesClientQueue; }
 
 KivoThreadPool* KivoThreadPool::GetInstance() { return g_pool; }
 

@@ -36,6 +36,10 @@ class KivoThreadPool {
   [[nodiscard]] static int Init();
   // The threads for the queues alone.
   [[nodiscard]] static int InitForClient();
+  // How many of the queues for files are served; starts the threads if need be.
+  static uint32_t NumFileQueues();
+  // Whether the calling thread is one of them.
+  static bool IsOnClientQueue();
 
   // Waits while the queue is full, or then returns false. Only after Init.
   static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);

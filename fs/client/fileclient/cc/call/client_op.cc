@@ -40,15 +40,16 @@ void KivClient::HandleServerReply(int err, int status, CallbackFunc cb, void* cb
   if (wa->judged.repair != Repair::kReportFailure) return GoOn(wa, 0);
 
   // For a new master the location service has to be asked, and that can take a while.
-  wa->client = this;
   wa->queue = GlobalDispatch::GetMyQid(&wa->instance);
-  wa->task.arg = wa;
-  wa->task.func = [](void* arg, int failure) {
+  wa->report = std::make_unique<Op>(*this);
+  const auto reported = [](void* arg, int) {
     auto* wa = static_cast<ClientOpWA*>(arg);
-    wa->judged = wa->client->ReportAndJudge(wa->to, failure, wa->numTries, /*waits=*/false);
     GlobalDispatch::ExecuteAt(wa->instance, wa->queue, &GoOn, wa, 0, &wa->globWA);
   };
-  AsyncTaskExecutor::SubmitTask(&wa->task, err != 0 ? err : status);
+  Op& op = *wa->report;
+  op.Start(wa->instance == 0 ? wa->queue : DivaQueue(/*needsMaster=*/true),
+           ReportAndJudge(op, wa->to, err != 0 ? err : status, /*waits=*/false, &wa->judged),
+           reported, wa);
 }
 
 }  // namespace kivo::fs

@@ -14,8 +14,8 @@
 // the same, once they have filled in `to`.
 #pragma once
 
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/base/rpc_reply.h"
-#include "fs/client/fileclient/cc/base/task_executor.h"
 #include "fs/rpc/rpc_workarea.h"
 
 namespace kivo::fs {
@@ -29,7 +29,6 @@ struct ClientOpWA {
   int numTries = 0;  // of the request, that went wrong
 
   // ---- On its way
-  KivClient* client;
   CallbackFunc cb;
   void* cbarg;
   Judgement judged;
@@ -37,7 +36,7 @@ struct ClientOpWA {
   uint32_t queue;
   GlobalDispatchWA globWA;
   RpcWorkArea rpcWA;
-  AsyncTask task;
+  std::unique_ptr<Op> report;  // of a master that failed
 };
 
 }  // namespace kivo::fs

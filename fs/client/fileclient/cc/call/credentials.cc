@@ -47,18 +47,22 @@ void KivClient::SetProcessUser(ProcessUser user) {
 // The calling thread's user, when its requests are to be sent in his name and not in that of the
 // process. What is looked up for him stays in the thread's record.
 currentUserInfo* KivClient::ThreadsUser() const {
-  if (securityEnabled_ && !ImpersonationEnabled_) return nullptr;
+  if (!ActsForOthers()) return nullptr;
   KivClientThrdStore* store = thrdStore.getLocalStore();
   return store ? &store->userInfo : nullptr;
 }
 
-int KivClient::AddCredentials(CredentialsMsg* creds, const char* userName, SetattrMsg* sattr,
-                              const int64_t* clusterOps) {
+void KivClient::MarkCredentials(CredentialsMsg* creds) const {
   creds->Clear();
   if (setSeperateAuditPath_) creds->set_loginseperateauditpath(true);
   if (isTirnGateway_) creds->set_fromtirngateway(true);
-  if (clusterOps) creds->mutable_capabilities()->set_clusteropsmask(*clusterOps);
   if (isPrivilegedProcess) creds->set_isprivilegedprocess(true);
+}
+
+int KivClient::AddCredentials(CredentialsMsg* creds, const char* userName, SetattrMsg* sattr,
+                              const int64_t* clusterOps) {
+  MarkCredentials(creds);
+  if (clusterOps) creds->mutable_capabilities()->set_clusteropsmask(*clusterOps);
 
   if (userName) {
     currentUserInfo named;
@@ -73,9 +77,12 @@ int KivClient::AddCredentials(CredentialsMsg* creds, const char* userName, Setat
     }
     return 0;
   }
+  return AddCredentialsOf(ThreadsUser(), creds, sattr);
+}
 
+// Without a user, those of the process.
+int KivClient::AddCredentialsOf(currentUserInfo* user, CredentialsMsg* creds, SetattrMsg* sattr) {
   const ProcessUser& process = processUser();
-  currentUserInfo* user = ThreadsUser();
   if (user && user->clientIp != 0) creds->set_clientip(user->clientIp);
   if (!user || user->userID == process.uid) {
     Put(process.uid, process.gids, creds);
@@ -178,6 +185,81 @@ uint32_t KivClient::GetThreadLocalEGroupId() const {
 bool KivClient::IsTicketsUserName(const char* username) const {
   const std::string& ticketUserName = processUser().ticketUserName;
   return username && !ticketUserName.empty() && ticketUserName == username;
+}
+
+// ---- The same for an operation
+
+int Op::AddCredentials(CredentialsMsg* creds, SetattrMsg* owner) {
+  if (creds_) {
+    *creds = *creds_;
+    if (!owner) return 0;
+    if (creds->gids().empty()) return EINVAL;
+    owner->set_uid(creds->uid());
+    owner->set_gid(creds->gids(0));
+    return 0;
+  }
+  if (actsForThread_) return client_->AddCredentials(creds, nullptr, owner);
+  if (userErr_ != 0) return userErr_;
+  client_->MarkCredentials(creds);
+  return client_->AddCredentialsOf(user_ && client_->ActsForOthers() ? &*user_ : nullptr, creds,
+                                   owner);
+}
+
+uint32_t Op::uid() const {
+  if (creds_) return creds_->uid();
+  const currentUserInfo* user = actsForThread_                      ? client_->ThreadsUser()
+                                : user_ && client_->ActsForOthers() ? &*user_
+                                                                    : nullptr;
+  return user ? user->userID : client_->clientUid();
+}
+
+void Op::ActAs(const CredentialsMsg& creds) {
+  creds_ = std::make_shared<CredentialsMsg>(creds);
+  actsForThread_ = false;
+  user_.reset();
+  userErr_ = 0;
+}
+
+Task<int> Op::ActAsUser(const char* userName) {
+  if (!userName) co_return 0;
+  CredentialsMsg creds;
+  const int err =
+      co_await Blocking(*this, [&] { return client_->AddCredentials(&creds, userName); });
+  if (err == 0) ActAs(creds);
+  co_return err;
+}
+
+// Whether AddCredentials has to ask nobody, now and later.
+bool Op::IsUserKnown() {
+  if (creds_ || !user_ || userErr_ != 0) return true;
+  if (!client_->ActsForOthers() || user_->userID == client_->clientUid()) return true;
+  const bool needsMsg = client_->scopedImpersonation_ && user_->encryptedImpersonationMsg.empty();
+  if (!needsMsg && !user_->groups.empty()) return true;
+  if (!client_->uidCache_->Has(user_->userID, needsMsg)) return false;
+  userErr_ = client_->CompleteThreadsUser(&*user_);
+  return true;
+}
+
+// A failure is for the first request to tell.
+Task<int> Op::LookUpUserFirst(Task<int> task) {
+  userErr_ = co_await Blocking(*this, [&] { return client_->CompleteThreadsUser(&*user_); });
+  co_return co_await std::move(task);
+}
+
+Op::OnThread::OnThread(const Op& op) : changed_(!op.actsForThread_) {
+  if (!changed_) return;
+  saved_ = SaveThreadLocalUserInfo();
+  if (const CredentialsMsg* creds = op.creds_.get()) {
+    const std::span gids(creds->gids().data(), creds->gids().size());
+    SetThreadLocalUserInfo(creds->uid(), gids, gids.empty() ? kNoGroup : gids[0],
+                           creds->encryptedimpersonationmsg(), creds->clientip());
+  } else {
+    RestoreThreadLocalUserInfo(op.user_);
+  }
+}
+
+Op::OnThread::~OnThread() {
+  if (changed_) RestoreThreadLocalUserInfo(std::move(saved_));
 }
 
 }  // namespace kivo::fs

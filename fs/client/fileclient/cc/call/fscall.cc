@@ -56,55 +56,72 @@ void LogNoServer(CidCache& cache, const FsCall& call, const FsDescribe& describe
   if (!call.forceSoftMount) cache.DumpCidInfo(call.fid.cid);
 }
 
-FsReply SendCounted(const FsSend& send, const FsTry& attempt) {
-  ClientStatsRpcStart(FileServerProgramId, attempt.procedure);
-  FsReply reply = send(attempt);
-  reply.status = PositiveCode(reply.status);
-  ClientStatsRpcEnd(FileServerProgramId, attempt.procedure);
-  return reply;
-}
-
 }  // namespace
 
-int RunFsCall(KivClient& client, const FsCall& call, const FsSend& send,
-              const FsDescribe& describe) {
+Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
+  KivClient& client = op.client();
   CidCache& cache = *client.cidCache_;
-  RpcTry sent{.progId = FileServerProgramId,
+  RpcTry sent{.progId = call.program,
               .fid = call.fid,
               .isUpdate = call.isUpdate,
               .forceSoftMount = call.forceSoftMount,
-              .needsNewer = call.needsNewer};
+              .needsNewer = call.needsNewer,
+              .forceHardMount = call.forceHardMount};
+  const bool hasTwins = call.program == FileServerProgramId && !call.needsNewer;
   int numTries = 0;
   while (true) {
-    int err = cache.GetBinding(call.fid.cid, call.isUpdate, &sent.binding, &sent.serverId,
-                               call.forceSoftMount);
+    int err = co_await cache.GetBinding(op, call.fid.cid, call.isUpdate, &sent.binding,
+                                        &sent.serverId, call.forceSoftMount);
     if (err != 0) {
       LogNoServer(cache, call, describe);
-      return err;
+      co_return err;
     }
-    sent.procId = call.needsNewer ? call.procedure : client.ProcedureInUse(call.procedure);
+    sent.procId = hasTwins ? client.ProcedureInUse(call.procedure) : call.procedure;
     const Timing timing;
 
-    // A server that is down is not asked. A request that may give up soon tries it once, and no
+    // A server that is down is not asked. A thread that may give up soon tries it once, and no
     // other.
     const bool alive = cache.IsServerAlive(sent.serverId);
-    if (!alive && call.forceSoftMount) numTries = MaxTries(false);
+    const bool lastChance = !alive && call.forceSoftMount && op.waits();
+    if (lastChance) numTries = MaxTries(false);
     FsReply reply{.err = EAGAIN};
-    if (alive || call.forceSoftMount) {
+    if (alive || lastChance) {
       KTRACE(Client, Debug, "%s", describe().c_str());
       KTRACE(Client, Debug, "%s to fileserver %s", call.name,
              sent.binding->GetPeerSockAddr().c_str());
-      reply = SendCounted(send, {sent.binding, sent.procId, numTries});
-      if (reply.isTooBig) return reply.err;
+      const FsTry attempt{sent.binding, sent.procId, numTries};
+      ClientStatsRpcStart(call.program, sent.procId);
+      reply = co_await send(op, attempt);
+      ClientStatsRpcEnd(call.program, sent.procId);
+      reply.status = PositiveCode(reply.status);
+      if (reply.isTooBig) co_return reply.err;
     } else if (numTries == MaxTries(client.isHardMount()) - 1) {
       cache.DumpCidInfo(call.fid.cid);
     }
 
-    err = client.HandleRpcReply(sent, reply.err, reply.status, &numTries);
+    err = co_await client.HandleRpcReply(op, sent, reply.err, reply.status, &numTries);
     timing.Log(call, describe, *sent.binding, err);
-    if (reply.last) return reply.err != 0 ? reply.err : reply.status;
-    if (!TriesAgain(err, numTries, client.isHardMount(call.forceSoftMount))) return err;
+    if (reply.last) co_return reply.err != 0 ? reply.err : reply.status;
+    if (!TriesAgain(err, numTries, client.isHardMount(sent))) co_return err;
   }
+}
+
+Task<int> RunFsExchange(Op& op, FsCall call, Exchange exchange, CredentialsMsg* creds,
+                        FsDescribe describe) {
+  if (creds) {
+    if (int err = op.AddCredentials(creds)) co_return err;
+  }
+  if (exchange.response) exchange.response->Clear();
+  const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
+    if (call.timesSent) ++*call.timesSent;
+    FsReply reply;
+    reply.err = co_await SendOnce(sender, attempt.binding, call.program, attempt.procedure,
+                                  exchange, &reply.status);
+    reply.isTooBig = reply.err == E2BIG && (!exchange.request || IsTooBig(*exchange.request));
+    co_return reply;
+  };
+  const auto tell = [&] { return describe ? describe() : DescribeFsCall(call); };
+  co_return co_await RunFsCall(op, call, &send, &tell);
 }
 
 std::string DescribeFsCall(const FsCall& call) {
@@ -114,10 +131,6 @@ std::string DescribeFsCall(const FsCall& call) {
 bool IsTooBig(const google::protobuf::MessageLite& request) {
   constexpr size_t kEncryption = 1024;  // more than it adds
   return request.ByteSizeLong() + kEncryption > FramePrefix::kMaxMessage;
-}
-
-int AddCallersCredentials(KivClient& client, CredentialsMsg* creds) {
-  return client.AddCredentials(creds);
 }
 
 }  // namespace kivo::fs

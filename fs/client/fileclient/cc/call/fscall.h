@@ -4,10 +4,10 @@
 //   SetattrRequest request;
 //   SetattrResponse response;
 //   ...
-//   int err = CallFileServer(*this, {SetattrSUProc, "SetattrSUProc", fid, /*isUpdate=*/true},
-//                            &request, &response);
+//   const FsCall call{SetattrSUProc, "SetattrSUProc", fid, /*isUpdate=*/true};
+//   int err = co_await CallFileServer(op, call, &request, &response);
 //
-// It blocks the calling thread. Errors are those of the file server, of the RPC layer and of the
+// Errors are those of the file server, of the RPC layer and of the
 // container location cache.
 #pragma once
 
@@ -16,7 +16,9 @@
 #include <functional>
 #include <string>
 
+#include "fs/client/fileclient/cc/base/exchange.h"
 #include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/rpc/rpc_call.h"
 
 namespace kivo::fs {
@@ -35,6 +37,8 @@ struct FsCall {
   bool forceSoftMount = false;  // gives up after three tries also on a hard mount
   bool needsNewer = false;      // the older twin cannot do it
   int* timesSent = nullptr;     // counts how often it goes out
+  uint16_t program = 28;        // FileServerProgramId, or another that file servers serve
+  bool forceHardMount = false;  // goes on until the client closes, whatever the mount
 };
 
 // ---- For requests that differ from try to try, as reads and writes of data do
@@ -57,47 +61,45 @@ struct FsReply {
 // not there at all never got it.
 constexpr bool MayHaveArrived(int err) { return err != 0 && err != ECONNREFUSED; }
 
-// Sends one try and waits for its end.
-using FsSend = std::function<FsReply(const FsTry&)>;
+// Sends one try.
+using FsSend = std::function<Task<FsReply>(Op&, const FsTry&)>;
 // Tells what the request is, for log lines. Called only when one is written.
 using FsDescribe = std::function<std::string()>;
 
-[[nodiscard]] int RunFsCall(KivClient& client, const FsCall& call, const FsSend& send,
-                            const FsDescribe& describe);
+// From a coroutine, use the second form, with the addresses of named lambdas.
+Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe);
+template <class Sender, class Describe>
+Task<int> RunFsCall(Op& op, const FsCall& call, const Sender* send, const Describe* describe) {
+  return RunFsCall(op, call, FsSend(std::cref(*send)), FsDescribe(std::cref(*describe)));
+}
 
 // ---- For all others
 
 // "SyncFileProc fid 2049.32.5"
 std::string DescribeFsCall(const FsCall& call);
-[[nodiscard]] int AddCallersCredentials(KivClient& client, CredentialsMsg* creds);
 // Whether the RPC layer refuses a request of that size.
 bool IsTooBig(const google::protobuf::MessageLite& request);
 
-// Credentials that the request has already are kept; else those of the calling thread go into it.
+// The same request in every try. `creds`, if any, is filled in first; `describe` may be empty.
+Task<int> RunFsExchange(Op& op, FsCall call, Exchange exchange, CredentialsMsg* creds,
+                        FsDescribe describe);
+
+// Credentials that the request has already are kept; else those of the operation go into it.
 // The response is that of the last try, also when it failed with a status; empty if none was made.
-template <class Request, class Response, class Describe>
-[[nodiscard]] int CallFileServer(KivClient& client, const FsCall& call, Request* request,
-                                 Response* response, const Describe& describe) {
-  if (!request->has_creds()) {
-    if (int err = AddCallersCredentials(client, request->mutable_creds())) return err;
-  }
-  constexpr uint16_t kFileServer = 28;
-  response->Clear();
-  const auto send = [&](const FsTry& attempt) {
-    response->Clear();
-    if (call.timesSent) ++*call.timesSent;
-    const int err =
-        RpcThr::SendRequest(attempt.binding, kFileServer, attempt.procedure, request, response);
-    if (err == E2BIG && IsTooBig(*request)) return FsReply{.err = err, .isTooBig = true};
-    return FsReply{err, err ? 0 : static_cast<int>(response->status())};
-  };
-  return RunFsCall(client, call, std::ref(send), std::ref(describe));
+template <class Request, class Response, class... Describe>
+Task<int> CallFileServer(Op& op, const FsCall& call, Request* request, Response* response,
+                         const Describe&... describe) {
+  return RunFsExchange(op, call, {request, response, &StatusOf<Response>},
+                       request->has_creds() ? nullptr : request->mutable_creds(),
+                       FsDescribe(std::cref(describe)...));
 }
 
-template <class Request, class Response>
+// The same for a thread that waits, in its user's name.
+template <class Request, class Response, class... Describe>
 [[nodiscard]] int CallFileServer(KivClient& client, const FsCall& call, Request* request,
-                                 Response* response) {
-  return CallFileServer(client, call, request, response, [&] { return DescribeFsCall(call); });
+                                 Response* response, const Describe&... describe) {
+  Op op(client);
+  return op.Wait(CallFileServer(op, call, request, response, describe...));
 }
 
 }  // namespace kivo::fs

@@ -73,6 +73,10 @@ bool KivClient::isHardMount(bool forceSoftMount) const {
   return !forceSoftMount && !closeInProgress && cidCache_->hardMount_;
 }
 
+bool KivClient::isHardMount(const RpcTry& sent) const {
+  return sent.forceHardMount ? !closeInProgress : isHardMount(sent.forceSoftMount);
+}
+
 Judgement KivClient::JudgeAndMend(const RpcTry& sent, int err, int status, int numTries,
                                   bool waits) {
   if (err != 0) {
@@ -80,8 +84,7 @@ Judgement KivClient::JudgeAndMend(const RpcTry& sent, int err, int status, int n
   } else {
     LogReply(sent, status);
   }
-  const Judgement judged =
-      JudgeReply(sent, err, status, numTries, isHardMount(sent.forceSoftMount), waits);
+  const Judgement judged = JudgeReply(sent, err, status, numTries, isHardMount(sent), waits);
   switch (judged.repair) {
     case Repair::kNone:
     case Repair::kReportFailure:
@@ -102,24 +105,34 @@ Judgement KivClient::JudgeAndMend(const RpcTry& sent, int err, int status, int n
   return judged;
 }
 
-Judgement KivClient::ReportAndJudge(const RpcTry& sent, int err, int numTries, bool waits) {
-  const int report = cidCache_->ReportNodeFailure(sent.fid.cid, sent.binding, sent.serverId, waits);
-  if (report != 0) LogReport(sent, report, numTries);
-  return JudgeReport(err, report, numTries, isHardMount(sent.forceSoftMount), waits);
+Task<int> KivClient::ReportAndJudge(Op& op, const RpcTry& sent, int err, bool waits,
+                                    Judgement* judged) {
+  const int report =
+      co_await cidCache_->ReportNodeFailure(op, sent.fid.cid, sent.binding, sent.serverId, waits);
+  if (report != 0) LogReport(sent, report, judged->numTries);
+  *judged = JudgeReport(err, report, judged->numTries, isHardMount(sent), waits);
+  co_return judged->err;
 }
 
-int KivClient::HandleRpcReply(const RpcTry& sent, int err, int status, int* numTries) {
-  Judgement judged = JudgeAndMend(sent, err, status, *numTries, /*waits=*/true);
+Task<int> KivClient::HandleRpcReply(Op& op, const RpcTry& sent, int err, int status,
+                                    int* numTries) {
+  Judgement judged = JudgeAndMend(sent, err, status, *numTries, op.waits());
   if (judged.repair == Repair::kReportFailure) {
-    judged = ReportAndJudge(sent, err != 0 ? err : status, *numTries, /*waits=*/true);
+    if (err == 0) err = status;
+    (void)co_await ReportAndJudge(op, sent, err, op.waits(), &judged);
   }
   *numTries = judged.numTries;
   if (judged.delay.count() > 0) {
-    KTRACE(Client, Info, "Backoff in function %s at %d numTries %d hardMount %d", __func__,
-           __LINE__, judged.numTries, isHardMount(sent.forceSoftMount));
-    SleepFor(judged.delay, &closeInProgress);
+    KTRACE(Client, Info, "Backoff in function %s at %d numTries %d hardMount %d", "HandleRpcReply",
+           __LINE__, judged.numTries, isHardMount(sent));
+    (void)co_await Delay(op, judged.delay);
   }
-  return judged.err;
+  co_return judged.err;
+}
+
+int KivClient::HandleRpcReply(const RpcTry& sent, int err, int status, int* numTries) {
+  Op op(*this);
+  return op.Wait(HandleRpcReply(op, sent, err, status, numTries));
 }
 
 int KivClient::GetRespStatus(uint16_t progId, uint16_t procId,

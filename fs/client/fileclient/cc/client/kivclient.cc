@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <thread>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
@@ -23,6 +24,7 @@
 #include "fs/common/compress/checksum.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
+#include "fs/common/thread.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rpc_call.h"
@@ -39,6 +41,15 @@ void AppendToList(const std::shared_ptr<KivClient>& client) {
   std::lock_guard lock(g_clientsMutex);
   std::erase_if(g_clients, [](const auto& other) { return other.expired(); });
   g_clients.push_back(client);
+}
+
+// A client waits for its operations, so it cannot end on a thread that they need.
+void Destroy(KivClient* client) {
+  if (GlobalDispatch::GetMyQid() == 0 && !AsyncTaskExecutor::IsOnExecutor()) {
+    delete client;
+  } else if (int err = StartThread("ClientClose", [client] { delete client; })) {
+    KTRACE(Client, Err, "Failed to close a client, error %s(%d)", STRERROR(err), err);
+  }
 }
 
 std::string TokenPath(const KivClientInitParams* params) {
@@ -88,6 +99,9 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
 KivClient::~KivClient() {
   BeginClose();
   monitor_.Stop();
+  while (startedOps_.load(std::memory_order_acquire) != 0) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
   idleFlusherList_->Close();
 }
 
@@ -97,7 +111,7 @@ int KivClient::GetClient(const OpenOptions& options, std::shared_ptr<KivClient>*
     return err;
   }
   const std::string tokenPath = TokenPath(options.params);
-  const auto made = std::make_shared<KivClient>(options.clusterName, tokenPath);
+  const std::shared_ptr<KivClient> made(new KivClient(options.clusterName, tokenPath), &Destroy);
   if (made->securityEnabled_ && !tokenPath.empty() && made->ShouldHonourToken()) {
     int err = made->CheckAndGetTicket();
     if (err == 0) err = made->UpdateCredentials();

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/data/file_data.h"
 #include "fs/client/fileclient/cc/namespace/file_names.h"
@@ -211,7 +212,9 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   // Judges a try, mends the caches and waits as needed. Returns 0 when the request is done. Else it
   // is to be sent again while *numTries is below the limit, see rpc_reply.h.
   [[nodiscard]] int HandleRpcReply(const RpcTry& sent, int err, int status, int* numTries);
+  Task<int> HandleRpcReply(Op& op, const RpcTry& sent, int err, int status, int* numTries);
   bool isHardMount(bool forceSoftMount = false) const;
+  bool isHardMount(const RpcTry& sent) const;
 
   // 22 for a procedure whose reply has no known status.
   static int GetRespStatus(uint16_t progId, uint16_t procId,
@@ -262,6 +265,9 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   void HandleServerReply(int err, int status, CallbackFunc cb, void* cbarg, ClientOpWA* wa);
 
  private:
+  friend class Op;
+  std::atomic<int> startedOps_ = 0;  // that have not ended: the destructor waits for them
+
   [[nodiscard]] int Init(const OpenOptions& options);
   void BeginClose();
 
@@ -270,6 +276,10 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   static ProcessUser HostsUser();
   void SetProcessUser(ProcessUser user);
   currentUserInfo* ThreadsUser() const;
+  [[nodiscard]] int AddCredentialsOf(currentUserInfo* user, CredentialsMsg* creds,
+                                     SetattrMsg* sattr);
+  void MarkCredentials(CredentialsMsg* creds) const;
+  bool ActsForOthers() const { return !securityEnabled_ || ImpersonationEnabled_; }
   [[nodiscard]] int CompleteThreadsUser(currentUserInfo* user);
   void CheckImpersonation(const std::string& userName);
 
@@ -301,7 +311,7 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   // The second, for a master that failed, asks the location service for a new one.
 
   Judgement JudgeAndMend(const RpcTry& sent, int err, int status, int numTries, bool waits);
-  Judgement ReportAndJudge(const RpcTry& sent, int err, int numTries, bool waits);
+  Task<int> ReportAndJudge(Op& op, const RpcTry& sent, int err, bool waits, Judgement* judged);
 
   // ---- Requests that nobody waits for
 

@@ -56,14 +56,17 @@ class PieceReader {
 
   // ESTALE at once when the fid is no longer that of the chunk.
   [[nodiscard]] int Read() {
-    if (int err = AddCallersCredentials(client_, request_.mutable_creds())) return err;
+    if (int err = client_.AddCredentials(request_.mutable_creds())) return err;
     const FsCall call{.procedure = FileReadMCProc,
                       .name = "Read",
                       .fid = fid_,
                       .forceSoftMount = options_.forceSoftMount};
     for (int damaged = 0, undecrypted = 0;;) {
-      const auto send = [this](const FsTry& attempt) { return Send(attempt); };
-      if (int err = RunFsCall(client_, call, send, [&] { return Describe(call); })) return err;
+      const auto send = [this](Op&, const FsTry& attempt) {
+        return Task<FsReply>::Ready(Send(attempt));
+      };
+      Op op(client_);
+      if (int err = op.Wait(RunFsCall(op, call, send, [&] { return Describe(call); }))) return err;
       const Outcome outcome = Place();
       if (outcome == Outcome::kGood) return 0;
       const bool again =

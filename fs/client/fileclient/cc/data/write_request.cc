@@ -113,7 +113,11 @@ int FileData::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPagesF
     isSpoilt = status == kErrServerRetry && !VerifyCRCWriteReq(*request, data);
     return FsReply{err, status, /*last=*/isSpoilt};
   };
-  if (int err = RunFsCall(client(), call, send, [&] { return DescribeFsCall(call); })) {
+  Op op(client());
+  const auto sendNow = [&](Op&, const FsTry& attempt) {
+    return Task<FsReply>::Ready(send(attempt));
+  };
+  if (int err = op.Wait(RunFsCall(op, call, sendNow, [&] { return DescribeFsCall(call); }))) {
     if (!isSpoilt) return err;
     KTRACE(Client, Err, "write failed for file %s, because the crc is invalid on the data pages",
            inode.name().c_str());

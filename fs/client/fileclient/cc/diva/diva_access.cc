@@ -12,57 +12,81 @@
 
 namespace kivo::fs {
 
-int DivaAccess::SendReqToDIVA(uint16_t program, uint16_t procedure,
-                              const google::protobuf::MessageLite& request,
-                              google::protobuf::MessageLite* response, bool needsMaster,
-                              RpcBinding** diva) {
-  *diva = GetDivaBinding(needsMaster);
-  response->Clear();
-  if (!*diva) return EPIPE;
+Task<int> DivaAccess::SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure,
+                                    const Exchange& exchange, bool needsMaster, RpcBinding** diva,
+                                    int* status) {
+  if (!CurrentDiva(needsMaster, diva)) {
+    (void)co_await Blocking(op, [&] { return (*diva = GetDivaBinding(needsMaster)) != nullptr; });
+  }
+  *status = 0;
+  if (exchange.response) exchange.response->Clear();
+  if (!*diva) co_return EPIPE;
   KTRACE(Cidcache, Debug, "Sending RPC to DIVA: %s", (*diva)->GetPeerSockAddr().c_str());
   const uint64_t start = NowMillis();
-  int err = RpcThr::SendRequest(*diva, program, procedure, &request, response);
+  int err = co_await SendOnce(op, *diva, program, procedure, exchange, status);
   if (err == kErrAuthenticateAgain) {  // the DIVA is fine: it has started anew
-    err = RpcThr::SendRequest(*diva, program, procedure, &request, response);
+    err = co_await SendOnce(op, *diva, program, procedure, exchange, status);
   }
   KTRACE(ProfileRpc, Debug,
          "Profile: DivaRpcDone: server %s took %ld msec for ProgId: %u ProcId: %u error %d ",
          (*diva)->GetPeerSockAddr().c_str(), static_cast<long>(NowMillis() - start), program,
          procedure, err);
-  return err;
+  co_return err;
+}
+
+int DivaAccess::SendReqToDIVA(uint16_t program, uint16_t procedure,
+                              const google::protobuf::MessageLite& request,
+                              google::protobuf::MessageLite* response, bool needsMaster,
+                              RpcBinding** diva) {
+  const Exchange exchange{&request, response, [](google::protobuf::MessageLite*) { return 0; }};
+  int status;
+  Op op;
+  return op.Wait(SendReqToDIVA(op, program, procedure, exchange, needsMaster, diva, &status));
+}
+
+// False when the clusters file should be looked at first.
+bool DivaAccess::CurrentDiva(bool needsMaster, RpcBinding** diva) {
+  std::lock_guard lock(divaMtx_);
+  *diva = table_.Current(needsMaster);
+  const bool isFileChecked = divaConfLastCheckedTime_ + divaRereadPeriodInSec >= NowSecs();
+  return client_.isKvStoreClient || (*diva && isFileChecked);
 }
 
 RpcBinding* DivaAccess::GetDivaBinding(bool needsMaster) {
+  RpcBinding* diva;
+  if (CurrentDiva(needsMaster, &diva)) return diva;
+  rereadDivaInfo(Reread::kIfChanged);
+  CurrentDiva(needsMaster, &diva);
+  return diva;
+}
+
+Task<int> DivaAccess::MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTries, bool moveMaster,
+                                     bool invalidate) {
+  ++*numTries;
+  if (client_.isKvStoreClient) co_return true;
   {
     std::lock_guard lock(divaMtx_);
-    RpcBinding* diva = table_.Current(needsMaster);
-    const bool isFileChecked = divaConfLastCheckedTime_ + divaRereadPeriodInSec >= NowSecs();
-    if (client_.isKvStoreClient || (diva && isFileChecked)) return diva;
+    const bool found = table_.MoveOn(diva, moveMaster, invalidate, NowMillis());
+    if (found && *numTries <= 2 * table_.size()) co_return false;
   }
-  rereadDivaInfo(Reread::kIfChanged);
-  std::lock_guard lock(divaMtx_);
-  return table_.Current(needsMaster);
+  KTRACE(Cidcache, Debug, "No valid diva binding is found");
+  const bool adopted =
+      co_await Blocking(op, [this] { return rereadDivaInfo(Reread::kIfChangedOrOld); });
+  if (adopted) {
+    *numTries = std::min(*numTries, numDivaBindings());
+    co_return false;
+  }
+  if (client_.closing) co_return true;
+  KTRACE(Cidcache, Err, "MoveToNextDiva: No valid DIVA entries, sleep 5 seconds");
+  (void)co_await UpdateDivaInfo(op);
+  (void)co_await Delay(op, std::chrono::seconds(5), &client_.closing);
+  co_return true;
 }
 
 bool DivaAccess::MoveToNextDiva(const RpcBinding* diva, int* numTries, bool moveMaster,
                                 bool invalidate) {
-  ++*numTries;
-  if (client_.isKvStoreClient) return true;
-  {
-    std::lock_guard lock(divaMtx_);
-    const bool found = table_.MoveOn(diva, moveMaster, invalidate, NowMillis());
-    if (found && *numTries <= 2 * table_.size()) return false;
-  }
-  KTRACE(Cidcache, Debug, "No valid diva binding is found");
-  if (rereadDivaInfo(Reread::kIfChangedOrOld)) {
-    *numTries = std::min(*numTries, numDivaBindings());
-    return false;
-  }
-  if (client_.closing) return true;
-  KTRACE(Cidcache, Err, "MoveToNextDiva: No valid DIVA entries, sleep 5 seconds");
-  UpdateDivaInfo();
-  SleepFor(std::chrono::seconds(5), &client_.closing);
-  return true;
+  Op op;
+  return op.Wait(MoveToNextDiva(op, diva, numTries, moveMaster, invalidate));
 }
 
 int DivaAccess::numDivaBindings() const {

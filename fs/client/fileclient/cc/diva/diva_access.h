@@ -1,20 +1,20 @@
 // The way to the location service of one cluster: the table of its DIVAs, kept up to date, and the
 // one loop in which they are asked. CidCache owns it and has the requests themselves.
 //
-// Any thread may use it, unless it serves a dispatcher queue: requests wait for their answer, and
-// for DIVAs to come back.
+// Any thread may use it. What takes no Op is not for dispatcher queues: it waits for the answer,
+// and for DIVAs to come back.
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <vector>
 
+#include "fs/client/fileclient/cc/base/exchange.h"
 #include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/diva/diva_policy.h"
 #include "fs/client/fileclient/cc/diva/diva_table.h"
 #include "fs/client/fileclient/cc/diva/executecmdapi.h"
@@ -61,6 +61,12 @@ class DivaAccess {
 
   // Sends the request until it is answered, or until the policy has no further try. Returns the
   // status of the reply, or the error that ended the tries.
+  Task<int> Call(Op& op, DivaPolicy policy, Exchange exchange);
+  template <class Response>
+  Task<int> Call(Op& op, const DivaPolicy& policy, const google::protobuf::MessageLite& request,
+                 Response* response) {
+    return Call(op, policy, {&request, response, &StatusOf<Response>});
+  }
   [[nodiscard]] int Call(const DivaPolicy& policy, const google::protobuf::MessageLite& request,
                          google::protobuf::MessageLite* response, GetStatusFn getStatus);
   template <class Response>
@@ -153,7 +159,13 @@ class DivaAccess {
 
   IPType getIPType() const;
   int LookUpVolume(uint32_t cid, diva::VolumeLookupResponse* response);
-  void UpdateDivaInfo();
+  bool CurrentDiva(bool needsMaster, RpcBinding** diva);
+  Task<int> SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure, const Exchange& exchange,
+                          bool needsMaster, RpcBinding** diva, int* status);
+  Task<int> MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTries, bool moveMaster,
+                           bool invalidate = true);
+  Task<int> UpdateDivaInfo(Op& op);
+  Task<int> UpdateDivaInfoFile(Op& op);
   bool AdoptNewDivas();
   RpcBinding* BindingTo(std::span<const IpAddr> ips, uint16_t port) const;
   // Lets other processes know.
@@ -165,9 +177,10 @@ class DivaAccess {
   mutable std::mutex divaMtx_;  // guards what follows
   DivaTable table_;
 
-  // The one thread that asks for the list, if any; the others wait for its success or failure.
-  std::thread::id divaInfoUpdateThrId_;
-  std::condition_variable divaInfoUpdateCond_;
+  // The one thread or started operation that asks for the list, if any; the others wait for its
+  // success or failure.
+  const void* divaInfoUpdater_ = nullptr;
+  Condition divaInfoUpdateCond_;
   uint64_t numUpdates_ = 0;           // tries, with and without success
   uint64_t divaInfoUpdatedTime_ = 0;  // when the last list was taken over, in milliseconds
 

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
+#include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/rpc/rpc_binding.h"
 
@@ -63,8 +64,36 @@ void Log(const DivaPolicy& policy, Answer answer, const RpcBinding* diva, int er
 
 }  // namespace
 
+bool NeedsMasterDiva(uint16_t program, uint16_t procedure) {
+  constexpr uint16_t kForMaster[] = {
+      diva::ContainerAssignProc,    diva::ContainerOnFileServerFailProc,
+      diva::VolumeLookupProc,       diva::SnapshotRemoveProc,
+      diva::FileServerRegisterProc, diva::FileServerHeartbeatProc,
+      diva::ClusterInfoProc,        diva::DIVAConfigProc,
+      diva::ClusterGroupListProc,
+  };
+  return program == DivaProgramId && std::ranges::count(kForMaster, procedure) != 0;
+}
+
+DivaPolicy CallbackDivaPolicy(uint16_t program, uint16_t procedure, const char* name) {
+  return {.procedure = procedure,
+          .name = name,
+          .program = program,
+          .needsMaster = NeedsMasterDiva(program, procedure),
+          .allMayLackIt = true,
+          .needsDiva = true,
+          .callerJudges = true,
+          .maxNotReady = 4,
+          .endsWithEagain = true};
+}
+
 int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLite& request,
                      google::protobuf::MessageLite* response, GetStatusFn getStatus) {
+  Op op;
+  return op.Wait(Call(op, policy, {&request, response, getStatus}));
+}
+
+Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
   const auto isHardMount = [&] { return client_.hardMount && !policy.givesUp; };
   bool needsMaster = policy.needsMaster;
   bool allDivasChecked = false;
@@ -72,38 +101,42 @@ int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLi
   int numNotReady = 0;
   while (true) {
     RpcBinding* diva;
-    const int err =
-        SendReqToDIVA(policy.program, policy.procedure, request, response, needsMaster, &diva);
-    const int status = err == 0 ? PositiveCode(getStatus(response)) : 0;
+    int status;
+    const int err = co_await SendReqToDIVA(op, policy.program, policy.procedure, exchange,
+                                           needsMaster, &diva, &status);
     const Answer answer = Judge(policy, err, status);
     Log(policy, answer, diva, err, status);
+
+    if (!diva && policy.needsDiva) co_return err;
 
     int seconds = 0;
     switch (answer) {
       case Answer::kFinal:
-        return err != 0 || policy.callerJudges ? err : status;
+        co_return err != 0 || policy.callerJudges ? err : status;
       case Answer::kNone:
-        allDivasChecked = MoveToNextDiva(diva, &numTries, needsMaster);
+        allDivasChecked = co_await MoveToNextDiva(op, diva, &numTries, needsMaster);
+        if (err == ENOSYS && allDivasChecked && policy.allMayLackIt) co_return err;
         if (isHardMount() || !policy.hurries) {
           seconds = DivaFastBackoffSecs(allDivasChecked, numTries, isHardMount());
         }
         break;
       case Answer::kNotMaster:
         needsMaster = true;
-        allDivasChecked = MoveToNextDiva(diva, &numTries, needsMaster, /*invalidate=*/false);
+        allDivasChecked =
+            co_await MoveToNextDiva(op, diva, &numTries, needsMaster, /*invalidate=*/false);
         break;
       case Answer::kNotReady:
         if (ClientSettings().hardMount) client_.hardMount = true;
         ++numNotReady;
         if (!needsMaster) {
-          allDivasChecked = MoveToNextDiva(diva, &numTries, needsMaster);
+          allDivasChecked = co_await MoveToNextDiva(op, diva, &numTries, needsMaster);
           break;
         }
         numTries = std::min<int>(numTries + 1, policy.maxNotReadySecs);
         seconds = DivaFastBackoffSecs(allDivasChecked || !policy.hurries, numTries, isHardMount());
         break;
       case Answer::kLater:
-        allDivasChecked = MoveToNextDiva(diva, &numTries, needsMaster);
+        allDivasChecked = co_await MoveToNextDiva(op, diva, &numTries, needsMaster);
         break;
       case Answer::kAgain:
         seconds = DivaBackoffSecs(++numTries, isHardMount());
@@ -114,18 +147,18 @@ int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLi
     if (client_.isKvStoreClient) seconds = DivaBackoffSecs(numTries, isHardMount());
 
     const int last = err != 0 ? err : status;
-    if (client_.closing) return last;
+    if (client_.closing) co_return last;
     const bool goesOn = policy.awaitsStart && answer == Answer::kNotReady;
     if (!isHardMount() && !goesOn) {
-      if (allDivasChecked) return policy.endsWithEagain && last != EROFS ? EAGAIN : last;
-      if (policy.maxNotReady != 0 && numNotReady >= policy.maxNotReady) return last;
+      if (allDivasChecked) co_return policy.endsWithEagain&& last != EROFS ? EAGAIN : last;
+      if (policy.maxNotReady != 0 && numNotReady >= policy.maxNotReady) co_return last;
     }
     if (seconds > 0) {
       KTRACE(Cidcache, Info, "Backoff in function %s at %d numTries %d hardMount %d", policy.name,
              __LINE__, numTries, isHardMount());
-      SleepFor(std::chrono::seconds(seconds), &client_.closing);
+      (void)co_await Delay(op, std::chrono::seconds(seconds), &client_.closing);
     }
-    if (policy.triesOnce && !isHardMount()) return last;
+    if (policy.triesOnce && !isHardMount()) co_return last;
   }
 }
 
@@ -146,20 +179,12 @@ int DivaAccess::SendReqToDIVAWithErrorHandling(uint16_t program, uint16_t proced
 
 int DivaAccess::MakeDIVARpcCall(uint16_t procedure, const google::protobuf::MessageLite& request,
                                 google::protobuf::MessageLite* response, GetStatusFn getStatus) {
-  constexpr uint16_t kForMaster[] = {
-      diva::ContainerAssignProc,    diva::ContainerOnFileServerFailProc,
-      diva::VolumeLookupProc,       diva::SnapshotRemoveProc,
-      diva::FileServerRegisterProc, diva::FileServerHeartbeatProc,
-      diva::ClusterInfoProc,        diva::DIVAConfigProc,
-      diva::ClusterGroupListProc,
-  };
-  const DivaPolicy policy{
-      .procedure = procedure,
-      .name = "DIVA request",
-      .needsMaster = std::ranges::find(kForMaster, procedure) != std::end(kForMaster),
-      .mayBeUnknown = true,
-      .maxNotReadySecs = 9,
-      .triesOnce = true};
+  const DivaPolicy policy{.procedure = procedure,
+                          .name = "DIVA request",
+                          .needsMaster = NeedsMasterDiva(DivaProgramId, procedure),
+                          .mayBeUnknown = true,
+                          .maxNotReadySecs = 9,
+                          .triesOnce = true};
   return Call(policy, request, response, getStatus);
 }
 

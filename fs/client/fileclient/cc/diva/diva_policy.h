@@ -17,7 +17,9 @@ struct DivaPolicy {
   uint16_t program = 2345;   // the DIVA program, or another that runs on the DIVA nodes
   bool needsMaster = false;  // from the first try on; else any DIVA may answer, until one says no
   bool quiet = false;  // the caller can do without an answer: failures are no errors in the log
-  bool mayBeUnknown = false;  // older DIVAs lack the procedure: their ENOSYS is an answer
+  bool mayBeUnknown = false;  // older DIVAs lack the procedure: their ENOSYS is an answer,
+  bool allMayLackIt = false;  // or only once all of them were asked, whatever the mount
+  bool needsDiva = false;     // with none in the table it ends at once, with EPIPE
   bool callerJudges = false;  // an answer is no failure, whatever its status: the result is 0
 
   // ---- More answers that are worth another try
@@ -39,5 +41,10 @@ struct DivaPolicy {
   uint8_t maxNotReady = 0;      // so many answers of DIVAs that are not ready yet; 0: no number
   bool endsWithEagain = false;  // when no usable DIVA is left; else with the last error
 };
+
+// Whether only the master can answer the procedure.
+bool NeedsMasterDiva(uint16_t program, uint16_t procedure);
+// How the entries with a callback try any request.
+DivaPolicy CallbackDivaPolicy(uint16_t program, uint16_t procedure, const char* name);
 
 }  // namespace kivo::fs

@@ -226,39 +226,52 @@ bool DivaAccess::AdoptNewDivas() {
 
 // ---- From the DIVAs
 
-void DivaAccess::UpdateDivaInfo() {
+Task<int> DivaAccess::UpdateDivaInfo(Op& op) {
+  // A thread may come here again in another operation, to look its user up.
+  static thread_local char thisThread = 0;
+  const void* self = &op;
+  if (op.waits()) self = &thisThread;
   std::unique_lock lock(divaMtx_);
-  const std::thread::id self = std::this_thread::get_id();
-  if (divaInfoUpdateThrId_ == self) return;  // the request for the list itself found no DIVA
-  if (divaInfoUpdateThrId_ != std::thread::id()) {
-    divaInfoUpdateCond_.wait(lock, [this, update = numUpdates_] { return numUpdates_ != update; });
-    return;
+  if (divaInfoUpdater_ == self) co_return 0;  // the request for the list itself found no DIVA
+  if (divaInfoUpdater_) {
+    const uint64_t update = numUpdates_;
+    while (numUpdates_ == update) (void)co_await divaInfoUpdateCond_.Wait(op, lock);
+    co_return 0;
   }
   constexpr uint64_t kFreshMillis = 30'000;
-  if (NowMillis() - divaInfoUpdatedTime_ <= kFreshMillis) return;
-  divaInfoUpdateThrId_ = self;
+  if (NowMillis() - divaInfoUpdatedTime_ <= kFreshMillis) co_return 0;
+  divaInfoUpdater_ = self;
   lock.unlock();
-  const int err = UpdateDivaInfoFile();
+  const int err = co_await UpdateDivaInfoFile(op);
   lock.lock();
-  divaInfoUpdateThrId_ = {};
+  divaInfoUpdater_ = nullptr;
   divaInfoUpdatedTime_ = err == 0 ? NowMillis() : 0;
   ++numUpdates_;
-  divaInfoUpdateCond_.notify_all();
+  divaInfoUpdateCond_.NotifyAll();
+  co_return err;
 }
 
 int DivaAccess::UpdateDivaInfoFile() {
+  Op op;
+  return op.Wait(UpdateDivaInfoFile(op));
+}
+
+Task<int> DivaAccess::UpdateDivaInfoFile(Op& op) {
   diva::ContainerRootLookupRequest request = DivaListRequest(client_.clusterName);
   request.set_rootpath(KivoClusterDefaults::default_instance().clusterrootname());
   // The list is for everybody, also for a user whom nobody knows.
-  if (client_.addCredentials(request.mutable_creds()) != 0) request.clear_creds();
+  CredentialsMsg* creds = request.mutable_creds();
+  if (op.hasClient() ? op.AddCredentials(creds) : client_.addCredentials(creds))
+    request.clear_creds();
 
   constexpr DivaPolicy kPolicy{.procedure = diva::ContainerRootLookupProc,
                                .name = "ContainerRootLookup",
                                .maxNotReady = 4,
                                .endsWithEagain = true};
   diva::ContainerRootLookupResponse response;
-  if (int err = Call(kPolicy, request, &response)) return err;
-  return ProcessDIVAIPs(response, GetClientClass(response));
+  if (int err = co_await Call(op, kPolicy, request, &response)) co_return err;
+  co_return co_await Blocking(op,
+                              [&] { return ProcessDIVAIPs(response, GetClientClass(response)); });
 }
 
 int DivaAccess::GetClientClass(const diva::ContainerRootLookupResponse& response) const {

@@ -64,7 +64,9 @@ int CidCache::Init(const char* rootVolName, const DivaIpPortInfo* divas, uint32_
   SetUserKeyAsYormUtilKey(client_.clusterName_);
   divas_->InitDivaBindings(*divas);
   // On a soft mount, so that an unreachable cluster is told to the caller.
-  const int err = GetCidForVolume(rootVolName, std::string(), 0, true, rootVolCid, nullptr);
+  Op op(client_);
+  const int err =
+      op.Wait(GetCidForVolume(op, rootVolName, std::string(), 0, true, rootVolCid, nullptr));
   if (err != 0) {
     KTRACE(Cidcache, Debug, "Lookup of volume %s failed, error %s(%d): ", rootVolName,
            STRERROR(err), err);

@@ -5,8 +5,8 @@
 //   if (int err = cidCache.GetBinding(fid.cid, isUpdate, &server, &serverId)) return err;
 //
 // and what it learns from the answer goes back in, with the id of that server. What is not known,
-// the location service (DIVA) is asked for. The calling thread waits for that, on a hard mount for
-// as long as no DIVA answers, so it must not be one that serves a dispatcher queue.
+// the location service (DIVA) is asked for. That takes, on a hard mount, for as long as no
+// DIVA answers: what has no Op makes the calling thread wait, and is not for dispatcher queues.
 //
 // Any thread may use it. Ids of servers and bindings stay valid as long as the cache.
 #pragma once
@@ -21,6 +21,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/location/memory_limits.h"
 
 namespace kivo::fs {
@@ -81,6 +82,8 @@ class CidCache {
   //   or an error of asking the DIVA
   [[nodiscard]] int GetBinding(uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
                                bool forceSoftMount = false);
+  Task<int> GetBinding(Op& op, uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
+                       bool forceSoftMount = false);
   // All ways to that server: it may listen on several ports.
   [[nodiscard]] int GetAllBindings(uint32_t cid, bool isUpdate,
                                    std::span<RpcBinding* const>* bindings);
@@ -109,6 +112,7 @@ class CidCache {
   // only for a caller who cannot wait, with ECONNRESET.
   [[nodiscard]] int ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
                                       bool waits = true);
+  Task<int> ReportNodeFailure(Op& op, uint32_t cid, RpcBinding* binding, int serverId, bool waits);
 
   // A server's reply described a container. Returns a binding to use, null when the record is of
   // no use. `ctx` says in log lines where it came from.
@@ -130,6 +134,7 @@ class CidCache {
   int ValidNumFileServers(uint32_t cid) const;  // how many of its servers are usable now
   [[nodiscard]] int IsMirror(uint32_t cid, bool* isMirror);
   [[nodiscard]] int GetVolIdForCid(uint32_t cid, uint64_t* volId);
+  Task<int> GetVolIdForCid(Op& op, uint32_t cid, uint64_t* volId);
 
   // The servers of a container, in the order in which they are tried. Of the outputs, which are
   // appended to, only those given are filled.
@@ -152,6 +157,9 @@ class CidCache {
   [[nodiscard]] int GetCidForVolume(const std::string& volname, VolLinkAttributeType vtype,
                                     uint32_t* volcid, const AttrMsg* volLinkAttr = nullptr,
                                     const Fid* link = nullptr, bool* fromVolCache = nullptr);
+  Task<int> GetCidForVolume(Op& op, const std::string& volname, VolLinkAttributeType vtype,
+                            uint32_t* volcid, const AttrMsg* volLinkAttr = nullptr,
+                            const Fid* link = nullptr, bool* fromVolCache = nullptr);
   void AddVolumeEntry(const std::string& volname, uint32_t cid);
   void RemoveVolume(const std::string& volname);
   // The volume's root was not found in that container.
@@ -202,8 +210,10 @@ class CidCache {
   // without an answer.
   [[nodiscard]] int AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* entry,
                                          bool quiet = false);
-  [[nodiscard]] int AskForContainers(const DivaPolicy& policy, std::span<const uint32_t> cids,
-                                     diva::ContainerLookupResponse* response);
+  Task<int> AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry,
+                                 bool quiet = false);
+  Task<int> AskForContainers(Op& op, const DivaPolicy& policy, std::span<const uint32_t> cids,
+                             diva::ContainerLookupResponse* response);
   RpcBinding* AddContainerInfo(uint32_t cid, const diva::ContainerInfo& info, const Source& source);
   [[nodiscard]] int PopulateEntry(uint32_t cid, const diva::ContainerInfo& info,
                                   const Source& source, LockedEntry* entry);
@@ -214,20 +224,22 @@ class CidCache {
 
   // The container on whose servers this one is: another one for a snapshot's.
   uint32_t LocatedCid(uint32_t cid) const;
-  [[nodiscard]] int ChooseServer(uint32_t cid, bool isUpdate, bool forceSoftMount,
-                                 FServer** server);
+  Task<int> LocateBinding(Op& op, uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
+                          bool forceSoftMount);
+  Task<int> ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool forceSoftMount,
+                         FServer** server);
   RpcBinding* BindingOf(FServer& server, uint32_t cid) const;
 
   // ---- Looking volumes up (volume_lookup.cc)
 
   // `opening` when this is the first request of all: it also asks for what the client has to know
   // of the cluster.
-  [[nodiscard]] int GetCidForVolume(const std::string& volname,
-                                    const std::optional<std::string>& mirrorOf, uint64_t linkMillis,
-                                    bool opening, uint32_t* volcid, bool* fromVolCache);
-  [[nodiscard]] int LookUpVolume(const std::string& volname,
-                                 const std::optional<std::string>& mirrorOf, bool opening,
-                                 uint32_t* volcid);
+  Task<int> GetCidForVolume(Op& op, const std::string& volname,
+                            const std::optional<std::string>& mirrorOf, uint64_t linkMillis,
+                            bool opening, uint32_t* volcid, bool* fromVolCache);
+  Task<int> LookUpVolume(Op& op, const std::string& volname,
+                         const std::optional<std::string>& mirrorOf, bool opening,
+                         uint32_t* volcid);
 
   // The client's own, see topology.h. Empty until a DIVA told it.
   std::string myTopology() const;

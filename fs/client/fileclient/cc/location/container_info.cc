@@ -79,27 +79,33 @@ int CidCache::IsMirror(uint32_t cid, bool* isMirror) {
 }
 
 int CidCache::GetVolIdForCid(uint32_t cid, uint64_t* volId) {
+  Op op(client_);
+  return op.Wait(GetVolIdForCid(op, cid, volId));
+}
+
+Task<int> CidCache::GetVolIdForCid(Op& op, uint32_t cid, uint64_t* volId) {
   {
     LockedEntry entry;
-    if (int err = AllocateAndFillEntry(cid, false, &entry)) return err;
+    if (int err = co_await AllocateAndFillEntry(op, cid, false, &entry)) co_return err;
     *volId = entry->volId;
   }
-  if (*volId != 0) return 0;
+  if (*volId != 0) co_return 0;
   diva::ContainerLookupResponse response;
-  int err = getContainerInfo(std::span(&cid, 1), &response);
+  int err = co_await AskForContainers(op, kContainerInfo, std::span(&cid, 1), &response);
   if (err == 0 && response.containers().empty()) err = ENODEV;
   if (err != 0) {
     KTRACE(Cidcache, Err, "Getting VolId for cid %u err %d", cid, err);
-    return err;
+    co_return err;
   }
   *volId = response.containers(0).volumeid();
   SetVolIdForCid(cid, *volId);
-  return 0;
+  co_return 0;
 }
 
 int CidCache::getContainerInfo(std::span<const uint32_t> cids,
                                diva::ContainerLookupResponse* response) {
-  return AskForContainers(kContainerInfo, cids, response);
+  Op op(client_);
+  return op.Wait(AskForContainers(op, kContainerInfo, cids, response));
 }
 
 int CidCache::GetHostsPortsForCid(uint32_t cid, std::vector<std::string>* hostnames,

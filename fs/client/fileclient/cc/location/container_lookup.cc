@@ -53,22 +53,28 @@ bool checkCInfoSanity(uint32_t cid, const diva::ContainerInfo& info, bool isUpda
 }  // namespace
 
 int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* entry, bool quiet) {
-  *entry = containers_->AllocateEntry(cid, isUpdate);
-  if (*entry) return 0;
+  Op op(client_);
+  return op.Wait(AllocateAndFillEntry(op, cid, isUpdate, entry, quiet));
+}
+
+Task<int> CidCache::AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry,
+                                         bool quiet) {
+  (void)co_await containers_->AllocateEntry(op, cid, isUpdate, entry);
+  if (*entry) co_return 0;
 
   int err = EPERM;
   diva::ContainerLookupResponse response;
   if (divas_->numDivaBindings() == 0) {
     KTRACE(Cidcache, Err, "GetBinding failed, numDivaBindings_ is 0");
     if (!client_.isKvStoreClient_) {
-      SleepFor(std::chrono::seconds(5), &client_.closeInProgress);
-      divas_->rereadDivaInfo();
+      (void)co_await Delay(op, std::chrono::seconds(5));
+      (void)co_await Blocking(op, [this] { return divas_->rereadDivaInfo(); });
     }
   } else {
     DivaPolicy policy = kContainerLookup;
     policy.quiet = quiet;
     policy.needsMaster = client_.isTirnGateway_;  // no other DIVA knows of gateways
-    err = AskForContainers(policy, std::span(&cid, 1), &response);
+    err = co_await AskForContainers(op, policy, std::span(&cid, 1), &response);
   }
   if (err == 0) {
     err = response.containers().empty() ? ENODEV
@@ -81,18 +87,19 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* ent
   }
   if (err == ENOENT) volumes_->RemoveCid(cid);
   if (err != 0) containers_->Abandon(cid);
-  return err;
+  co_return err;
 }
 
-int CidCache::AskForContainers(const DivaPolicy& policy, std::span<const uint32_t> cids,
-                               diva::ContainerLookupResponse* response) {
+Task<int> CidCache::AskForContainers(Op& op, const DivaPolicy& policy,
+                                     std::span<const uint32_t> cids,
+                                     diva::ContainerLookupResponse* response) {
   diva::ContainerLookupRequest request;
   request.mutable_containerid()->Add(cids.begin(), cids.end());
   request.set_iptype(client_.getIPType());
   request.set_needtirngwinfo(client_.isTirnGateway_);
   request.set_ipv6support(true);
-  if (int err = client_.AddCredentials(request.mutable_creds())) return err;
-  return divas_->Call(policy, request, response);
+  if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
+  co_return co_await divas_->Call(op, policy, request, response);
 }
 
 FServer* CidCache::FindServer(const Server& server, bool compareServerBindings) {

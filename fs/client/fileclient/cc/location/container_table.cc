@@ -90,7 +90,7 @@ void ContainerTable::RemoveLeastRecentlyUsed() {
 
 void ContainerTable::Remove(uint32_t cid) {
   places_.erase(cid);
-  lookedUp_.notify_all();
+  lookedUp_.NotifyAll();
 }
 
 LockedEntry ContainerTable::Lookup(uint32_t cid) {
@@ -100,23 +100,24 @@ LockedEntry ContainerTable::Lookup(uint32_t cid) {
   return {std::move(lock), entry};
 }
 
-LockedEntry ContainerTable::AllocateEntry(uint32_t cid, bool isUpdate) {
-  if (LockedEntry known = Lookup(cid); known && (known->master || !isUpdate)) return known;
+Task<int> ContainerTable::AllocateEntry(Driver& op, uint32_t cid, bool isUpdate,
+                                        LockedEntry* known) {
+  *known = Lookup(cid);
+  if (*known && ((*known)->master || !isUpdate)) co_return 0;
+  known->Release();
   std::unique_lock lock(mutex_);
-  while (CidCacheEntry* entry = Find(cid)) {
-    if (!entry->valid) {
-      lookedUp_.wait(lock);
-      continue;
-    }
-    if (!entry->Expired() && (entry->master || !isUpdate)) {
-      return KeepForReading(std::move(lock), entry);
-    }
+  CidCacheEntry* entry = Find(cid);
+  for (; entry && !entry->valid; entry = Find(cid)) (void)co_await lookedUp_.Wait(op, lock);
+  if (!entry) {
+    Create(cid);
+  } else if (!entry->Expired() && (entry->master || !isUpdate)) {
+    *known = KeepForReading(std::move(lock), entry);
+  } else {
     KTRACE(Cidcache, Debug, "cidcache entry for cid %u has expired, refreshing", cid);
-    *entry = {.cid = cid};
-    return {};
+    *entry = CidCacheEntry();
+    entry->cid = cid;
   }
-  Create(cid);
-  return {};
+  co_return 0;
 }
 
 LockedEntry ContainerTable::Fill(CidCacheEntry fresh, bool isTurn) {
@@ -137,7 +138,7 @@ LockedEntry ContainerTable::Fill(CidCacheEntry fresh, bool isTurn) {
   }
   *entry = std::move(fresh);
   entry->valid = true;
-  lookedUp_.notify_all();
+  lookedUp_.NotifyAll();
   return KeepForReading(std::move(lock), entry);
 }
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <shared_mutex>
@@ -13,6 +12,7 @@
 
 #include "fs/client/fileclient/cc/location/server_table.h"
 #include "fs/common/read_mostly_mutex.h"
+#include "fs/rpc/task.h"
 
 namespace kivo::fs {
 
@@ -72,9 +72,9 @@ class ContainerTable {
   // What is known of the container. None when nothing is, or no longer.
   LockedEntry Lookup(uint32_t cid);
 
-  // The same, but waits while another thread looks the container up. None makes it the caller's
+  // The same, but waits while somebody else looks the container up. None makes it the caller's
   // turn to do so, and to end it with Fill or Abandon. An update needs to know the master.
-  LockedEntry AllocateEntry(uint32_t cid, bool isUpdate);
+  Task<int> AllocateEntry(Driver& op, uint32_t cid, bool isUpdate, LockedEntry* known);
   // What `isTurn` brings is older than what others learnt meanwhile.
   LockedEntry Fill(CidCacheEntry fresh, bool isTurn);
   void Abandon(uint32_t cid);
@@ -102,7 +102,7 @@ class ContainerTable {
   void RemoveLeastRecentlyUsed();
 
   ReadMostlyMutex mutex_;  // guards all that follows
-  std::condition_variable_any lookedUp_;
+  Condition lookedUp_;
   std::unordered_map<uint32_t, Place> places_;
   uint64_t numCreated_ = 0;
 };

@@ -21,53 +21,56 @@ constexpr int kSoftTries = 3;
 void CidCache::SetServerIndex(int index) { g_ServerIndex = index; }
 int CidCache::GetServerIndex() { return g_ServerIndex; }
 
-int CidCache::ChooseServer(uint32_t cid, bool isUpdate, bool forceSoftMount, FServer** server) {
+Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool forceSoftMount,
+                                 FServer** server) {
   if (cid == 0) {
     KTRACE(Cidcache, Err, "GetBinding failed, req for invalid cid 0");
-    return EINVAL;
+    co_return EINVAL;
   }
   for (int numTries = 1;; ++numTries) {
     LockedEntry entry;
-    if (int err = AllocateAndFillEntry(cid, isUpdate, &entry, forceSoftMount)) {
+    if (int err = co_await AllocateAndFillEntry(op, cid, isUpdate, &entry, forceSoftMount)) {
       KTRACE(Cidcache, Err, "GetBinding failed, could not allocate entry for cid %u, in cidcache",
              cid);
-      return err;
+      co_return err;
     }
 
     if (const int index = g_ServerIndex; index != -1) {
       const auto count = static_cast<int>(entry->servers.size());
       if (index < 0 || index >= count) {
         KTRACE(Cidcache, Err, "ServerIndex %d is invalid Number of servers %d", index, count);
-        return EINVAL;
+        co_return EINVAL;
       }
       *server = entry->servers[index].server;
-      if ((*server)->usable()) return 0;
+      if ((*server)->usable()) co_return 0;
       KTRACE(Cidcache, Err, "Server with index: %d is not alive", index);
-      return ENODEV;
+      co_return ENODEV;
     }
 
     *server = entry->GetServerIndex(isUpdate);
-    if (*server) return 0;
+    if (*server) co_return 0;
     FServer* master = entry->master;
     entry.Release();
     const bool masterFailed = master && master->valid;
     if (forceSoftMount && masterFailed) {
       *server = master;
-      return 0;
+      co_return 0;
     }
 
     const bool hardMount = hardMount_ && !forceSoftMount;
     if (isUpdate && masterFailed) {
       // Whatever the DIVA says: the next look at the entry shows it.
-      (void)ReportNodeFailure(cid, BindingOf(*master, cid), master->id);
-      DivaRandomBackoff(100, 500, &client_.closeInProgress);
+      (void)co_await ReportNodeFailure(op, cid, BindingOf(*master, cid), master->id,
+                                       /*waits=*/true);
+      (void)co_await Delay(op, std::chrono::milliseconds(DivaRandomBackoffMillis(100, 500)));
     } else {
       // Unless another thread has learnt better since.
       containers_->Change(
           cid, [=](const CidCacheEntry& known) { return known.GetServerIndex(isUpdate); });
-      DivaBackoff((numTries - 1) % 15 + 1, hardMount, &client_.closeInProgress);
+      const int seconds = DivaBackoffSecs((numTries - 1) % 15 + 1, hardMount);
+      (void)co_await Delay(op, std::chrono::seconds(seconds));
     }
-    if (client_.closeInProgress || (!hardMount && numTries == kSoftTries)) return ENODEV;
+    if (client_.closeInProgress || (!hardMount && numTries == kSoftTries)) co_return ENODEV;
   }
 }
 
@@ -78,20 +81,40 @@ RpcBinding* CidCache::BindingOf(FServer& server, uint32_t cid) const {
   return server.bindings[(key + keyOffset_) % server.bindings.size()];
 }
 
-int CidCache::GetBinding(uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
-                         bool forceSoftMount) {
-  KTRACE(Cidcache, Debug, "GetBinding: for cid %u isUpd %d", cid, isUpdate);
-  cid = LocatedCid(cid);
+Task<int> CidCache::LocateBinding(Op& op, uint32_t cid, bool isUpdate, RpcBinding** binding,
+                                  int* serverId, bool forceSoftMount) {
   FServer* server;
-  if (int err = ChooseServer(cid, isUpdate, forceSoftMount, &server)) return err;
+  if (int err = co_await ChooseServer(op, cid, isUpdate, forceSoftMount, &server)) co_return err;
   *binding = BindingOf(*server, cid);
   *serverId = server->id;
-  return 0;
+  co_return 0;
+}
+
+Task<int> CidCache::GetBinding(Op& op, uint32_t cid, bool isUpdate, RpcBinding** binding,
+                               int* serverId, bool forceSoftMount) {
+  KTRACE(Cidcache, Debug, "GetBinding: for cid %u isUpd %d", cid, isUpdate);
+  cid = LocatedCid(cid);
+  FServer* server = nullptr;
+  if (!AreRequestsTargetedToServer()) {
+    if (const LockedEntry entry = containers_->Lookup(cid))
+      server = entry->GetServerIndex(isUpdate);
+  }
+  if (!server) return LocateBinding(op, cid, isUpdate, binding, serverId, forceSoftMount);
+  *binding = BindingOf(*server, cid);
+  *serverId = server->id;
+  return Task<int>::Ready(0);
+}
+
+int CidCache::GetBinding(uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
+                         bool forceSoftMount) {
+  Op op(client_);
+  return op.Wait(GetBinding(op, cid, isUpdate, binding, serverId, forceSoftMount));
 }
 
 int CidCache::GetAllBindings(uint32_t cid, bool isUpdate, std::span<RpcBinding* const>* bindings) {
   FServer* server;
-  if (int err = ChooseServer(cid, isUpdate, false, &server)) return err;
+  Op op(client_);
+  if (int err = op.Wait(ChooseServer(op, cid, isUpdate, false, &server))) return err;
   *bindings = server->bindings;
   return 0;
 }

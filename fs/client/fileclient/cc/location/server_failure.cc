@@ -66,12 +66,18 @@ void CidCache::RemoveEntryForCid(uint32_t cid) {
 }
 
 int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId, bool waits) {
-  if (divas_->numDivaBindings() == 0) return EPIPE;
+  Op op(client_);
+  return op.Wait(ReportNodeFailure(op, cid, binding, serverId, waits));
+}
+
+Task<int> CidCache::ReportNodeFailure(Op& op, uint32_t cid, RpcBinding* binding, int serverId,
+                                      bool waits) {
+  if (divas_->numDivaBindings() == 0) co_return EPIPE;
   IpAddr ip;
   uint16_t port;
   if (!binding->GetPeer(&ip, &port)) {
     KTRACE(Cidcache, Err, "ReportNodeFailure failed, GetPeer error for cid: %u", cid);
-    return -1;
+    co_return -1;
   }
   const std::string peer = SocketAddr(ip, port).toString();
   KTRACE(Cidcache, Debug, "ReportNodeFailure: server: %s for cid: %u", peer.c_str(), cid);
@@ -82,12 +88,12 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
   request.set_serverid(binding->peerId());
   request.set_iptype(client_.getIPType());
   request.set_ipv6support(true);
-  if (int err = client_.AddCredentials(request.mutable_creds())) return err;
+  if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
 
   diva::ContainerOnFileServerFailResponse response;
   DivaPolicy policy = kReport;
   policy.givesUp = !waits;
-  int err = divas_->Call(policy, request, &response);
+  int err = co_await divas_->Call(op, policy, request, &response);
   // Who waits would still do so.
   const bool gaveUp = err == EAGAIN || err == ESRCH || err == EROFS;
   if (gaveUp && !waits && hardMount_) err = ECONNRESET;
@@ -97,7 +103,7 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
            peer.c_str(), response.has_container());
     if (response.container().has_mserver()) AddContainerInfo(cid, response.container(), source);
     if (FServer* server = servers_->Get(serverId)) server->markedDownAt = 0;
-    return 0;
+    co_return 0;
   }
   if (err == 0) err = response.status();
   if (err != 0) {
@@ -105,16 +111,16 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
         Cidcache, Err,
         "ReportNodeFailure failed to DIVA, error %s(%d),Could not allocate new master for cid %u",
         STRERROR(err), err, cid);
-    return err;
+    co_return err;
   }
   if (!response.has_container()) {
     KTRACE(Cidcache, Err, "ReportNodeFailure: cid: %u, server: %s, no container info from diva",
            cid, peer.c_str());
-    return 0;
+    co_return 0;
   }
   RemoveServer(cid, /*isUpdate=*/true, serverId);
   AddContainerInfo(cid, response.container(), source);
-  return 0;
+  co_return 0;
 }
 
 }  // namespace kivo::fs

@@ -24,11 +24,18 @@ constexpr DivaPolicy kRootLookup{
 int CidCache::GetCidForVolume(const std::string& volname, VolLinkAttributeType vtype,
                               uint32_t* volcid, const AttrMsg* volLinkAttr, const Fid* link,
                               bool* fromVolCache) {
+  Op op(client_);
+  return op.Wait(GetCidForVolume(op, volname, vtype, volcid, volLinkAttr, link, fromVolCache));
+}
+
+Task<int> CidCache::GetCidForVolume(Op& op, const std::string& volname, VolLinkAttributeType vtype,
+                                    uint32_t* volcid, const AttrMsg* volLinkAttr, const Fid* link,
+                                    bool* fromVolCache) {
   if (vtype < VolLinkAttrTypeDefault || vtype > VolLinkAttrTypeMirror) {
     KTRACE(Cidcache, Err,
            "Volume Link to %s, failing with error %s(%d), has unknown vollink type %d",
            volname.c_str(), STRERROR(ENOENT), ENOENT, vtype);
-    return ENOENT;
+    co_return ENOENT;
   }
   // Within a mirror a link leads to the mirror of the other volume, unless it says otherwise.
   std::optional<std::string> mirrorOf;
@@ -41,26 +48,28 @@ int CidCache::GetCidForVolume(const std::string& volname, VolLinkAttributeType v
   if (volLinkAttr) {
     linkMillis = volLinkAttr->mtime().sec() * uint64_t{1000} + volLinkAttr->mtime().husec() / 10;
   }
-  return GetCidForVolume(volname, mirrorOf, linkMillis, false, volcid, fromVolCache);
+  co_return co_await GetCidForVolume(op, volname, mirrorOf, linkMillis, false, volcid,
+                                     fromVolCache);
 }
 
-int CidCache::GetCidForVolume(const std::string& volname,
-                              const std::optional<std::string>& mirrorOf, uint64_t linkMillis,
-                              bool opening, uint32_t* volcid, bool* fromVolCache) {
-  if (const uint32_t cid = volumes_->Lookup(volname, mirrorOf, linkMillis)) {
+Task<int> CidCache::GetCidForVolume(Op& op, const std::string& volname,
+                                    const std::optional<std::string>& mirrorOf, uint64_t linkMillis,
+                                    bool opening, uint32_t* volcid, bool* fromVolCache) {
+  if (const uint32_t cid = co_await volumes_->Lookup(op, volname, mirrorOf, linkMillis)) {
     *volcid = cid;
     if (fromVolCache) *fromVolCache = true;
-    return 0;
+    co_return 0;
   }
   uint32_t cid = 0;
-  const int err = LookUpVolume(volname, mirrorOf, opening, &cid);
+  const int err = co_await LookUpVolume(op, volname, mirrorOf, opening, &cid);
   volumes_->LookedUp(volname, mirrorOf, linkMillis, client_.dontCache_ ? 0 : cid);
   if (err == 0) *volcid = cid;
-  return err;
+  co_return err;
 }
 
-int CidCache::LookUpVolume(const std::string& volname, const std::optional<std::string>& mirrorOf,
-                           bool opening, uint32_t* volcid) {
+Task<int> CidCache::LookUpVolume(Op& op, const std::string& volname,
+                                 const std::optional<std::string>& mirrorOf, bool opening,
+                                 uint32_t* volcid) {
   diva::ContainerRootLookupRequest request;
   request.set_rootpath(volname);
   request.set_wantmirror(mirrorOf.has_value());
@@ -70,25 +79,26 @@ int CidCache::LookUpVolume(const std::string& volname, const std::optional<std::
   request.set_wantdivaips(opening);
   request.add_supportedfeatures(KivoClusterDefaults::default_instance().featureset62());
   request.set_ipv6support(true);
-  if (int err = client_.AddCredentials(request.mutable_creds())) return err;
+  if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
 
   KTRACE(Cidcache, Debug, "Requesting Volume %s srcCluster %s wantMirror %d", volname.c_str(),
          mirrorOf ? mirrorOf->c_str() : "null", mirrorOf.has_value());
   diva::ContainerRootLookupResponse response;
   DivaPolicy policy = kRootLookup;
   policy.awaitsStart = opening;
-  if (int err = divas_->Call(policy, request, &response)) {
+  if (int err = co_await divas_->Call(op, policy, request, &response)) {
     static std::atomic<bool> printOnceFlag = true;  // callers try names that need not exist
     if (printOnceFlag.exchange(false)) {
       KTRACE(Cidcache, Err, "Lookup of volume %s failed, error %d, wantMirror %d", volname.c_str(),
              err, mirrorOf.has_value());
     }
-    return err == ESRCH ? EAGAIN : err;  // the DIVAs are starting
+    co_return err == ESRCH ? EAGAIN : err;  // the DIVAs are starting
   }
 
   if (opening && !response.ipports().empty()) {
     const int flags = divas_->GetClientClass(response);
-    (void)divas_->ProcessDIVAIPs(response, flags);  // the table is good even if no file tells of it
+    // The table is good even if no file tells of it.
+    (void)co_await Blocking(op, [&] { return divas_->ProcessDIVAIPs(response, flags); });
     KTRACE(Cidcache, Info, "Setting client class, flags are %d", flags);
     client_.class_ = flags;
   }
@@ -102,12 +112,12 @@ int CidCache::LookUpVolume(const std::string& volname, const std::optional<std::
   const diva::ContainerInfo& info =
       response.mirrorcontainers().empty() ? response.container() : response.mirrorcontainers(0);
   *volcid = info.containerid();
-  if (*volcid == 0) return ENODEV;
+  if (*volcid == 0) co_return ENODEV;
   AddContainerInfo(*volcid, info,
                    {.name = "ContainerRootLookup",
                     .mayBeMirror = response.ismirror(),
                     .srcCluster = response.srcclustername()});
-  return 0;
+  co_return 0;
 }
 
 void CidCache::AddVolumeEntry(const std::string& volname, uint32_t cid) {

@@ -21,25 +21,25 @@ VolumeNames::Entries::iterator VolumeNames::Find(const std::string& name,
   return entries_.end();
 }
 
-uint32_t VolumeNames::Lookup(const std::string& name, const MirrorOf& mirrorOf,
-                             uint64_t linkMillis) {
+Task<uint32_t> VolumeNames::Lookup(Driver& op, const std::string& name, const MirrorOf& mirrorOf,
+                                   uint64_t linkMillis) {
   std::unique_lock lock(mutex_);
   while (true) {
     const auto known = Find(name, mirrorOf);
     if (known == entries_.end()) {
       entries_.emplace(name, Entry{.mirrorOf = mirrorOf});
-      return 0;
+      co_return 0;
     }
     Entry& entry = known->second;
     if (entry.cid == 0) {
-      lookedUp_.wait(lock);
+      (void)co_await lookedUp_.Wait(op, lock);
     } else if (entry.Expired(linkMillis)) {
       KTRACE(Cidcache, Debug, "volcache entry for Volume %s srcCluster %s has expired, refreshing",
              name.c_str(), mirrorOf ? mirrorOf->c_str() : "null");
       entry.cid = 0;
-      return 0;
+      co_return 0;
     } else {
-      return entry.cid;
+      co_return entry.cid;
     }
   }
 }
@@ -54,7 +54,7 @@ void VolumeNames::LookedUp(const std::string& name, const MirrorOf& mirrorOf, ui
     entry->second.cid = cid;
     entry->second.addedTimeMSecs = linkMillis != 0 ? linkMillis : NowMillis();
   }
-  lookedUp_.notify_all();
+  lookedUp_.NotifyAll();
 }
 
 // What is being looked up stays: whoever does so brings the answer, and ends it.

@@ -1,12 +1,13 @@
 // Which container holds the root directory of a volume, by the volume's name.
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <string>
+
+#include "fs/rpc/task.h"
 
 namespace kivo::fs {
 
@@ -15,10 +16,11 @@ class VolumeNames {
   // For a mirror of the volume: the cluster whose mirror is meant. None for the volume itself.
   using MirrorOf = std::optional<std::string>;
 
-  // Waits while another thread looks the same volume up. 0 makes it the caller's turn to do so, and
+  // Waits while somebody else looks the same volume up. 0 makes it the caller's turn to do so, and
   // to end it with LookedUp. With `linkMillis`, the time of the link that leads to the volume, only
   // what was learnt by that very link counts.
-  uint32_t Lookup(const std::string& name, const MirrorOf& mirrorOf, uint64_t linkMillis);
+  Task<uint32_t> Lookup(Driver& op, const std::string& name, const MirrorOf& mirrorOf,
+                        uint64_t linkMillis);
   // 0 for a container that was not found, or is not to be remembered.
   void LookedUp(const std::string& name, const MirrorOf& mirrorOf, uint64_t linkMillis,
                 uint32_t cid);
@@ -42,7 +44,7 @@ class VolumeNames {
   Entries::iterator Find(const std::string& name, const MirrorOf& mirrorOf);
 
   std::mutex mutex_;  // guards what follows
-  std::condition_variable lookedUp_;
+  Condition lookedUp_;
   Entries entries_;
 };
 

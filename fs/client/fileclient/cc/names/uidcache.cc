@@ -14,21 +14,27 @@ struct UidCache::User : currentUserInfo {
   uint64_t fetched = NowMillis();
 };
 
-UidCache::UserPtr UidCache::Find(uint32_t uid, bool needsMsg) {
+UidCache::UserPtr UidCache::Cached(uint32_t uid, bool needsMsg, uint64_t* resets) {
   const uint64_t lifetime = ClientSettings().uidCacheTimeoutSeconds * 1000;
-  uint64_t resets = 0;
-  if (lifetime != 0) {
-    std::lock_guard lock(mutex_);
-    resets = resets_;
-    const auto found = users_.find(uid);
-    if (found != users_.end()) {
-      const User& user = *found->second;
-      const bool isEnough = !needsMsg || !user.isKnown || !user.encryptedImpersonationMsg.empty();
-      if (isEnough && NowMillis() - user.fetched < lifetime) return found->second;
-    }
-  }
+  std::lock_guard lock(mutex_);
+  *resets = resets_;
+  const auto found = users_.find(uid);
+  if (found == users_.end()) return nullptr;
+  const User& user = *found->second;
+  const bool isEnough = !needsMsg || !user.isKnown || !user.encryptedImpersonationMsg.empty();
+  return isEnough && NowMillis() - user.fetched < lifetime ? found->second : nullptr;
+}
+
+bool UidCache::Has(uint32_t uid, bool needsMsg) {
+  uint64_t resets;
+  return Cached(uid, needsMsg, &resets) != nullptr;
+}
+
+UidCache::UserPtr UidCache::Find(uint32_t uid, bool needsMsg) {
+  uint64_t resets;
+  if (UserPtr user = Cached(uid, needsMsg, &resets)) return user;
   UserPtr user = Fetch(uid);
-  if (user && lifetime != 0) {
+  if (user && ClientSettings().uidCacheTimeoutSeconds != 0) {
     std::lock_guard lock(mutex_);
     if (resets == resets_) users_[uid] = user;
   }

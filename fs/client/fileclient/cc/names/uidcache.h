@@ -22,6 +22,8 @@ class UidCache {
                  std::string* encryptedImpersonationMsg = nullptr, std::string* userName = nullptr);
   // Asks again as long as there is no leave. Nothing while the cache is off.
   void getEncryptedImpersonationMsg(uint32_t uid, std::string* encryptedImpersonationMsg);
+  // Whether the two above can answer without asking anybody.
+  bool Has(uint32_t uid, bool needsMsg);
   // Forgets them all, also those who are just being asked for.
   void resetCache();
 
@@ -30,6 +32,7 @@ class UidCache {
   using UserPtr = std::shared_ptr<const User>;
 
   UserPtr Find(uint32_t uid, bool needsMsg);
+  UserPtr Cached(uint32_t uid, bool needsMsg, uint64_t* resets);
   UserPtr Fetch(uint32_t uid);
 
   KivClient& client_;

@@ -1,0 +1,57 @@
+#include "fs/client/fileclient/cc/base/exchange.h"
+
+#include <google/protobuf/message_lite.h>
+
+#include <cerrno>
+
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/common/errors.h"
+
+namespace kivo::fs {
+namespace {
+
+struct RawReply {
+  static void Take(int length, const uint8_t* constBytes, void* arg) {
+    auto* reply = static_cast<RawReply*>(arg);
+    if (length == 0) return;
+    const Exchange& exchange = *reply->exchange;
+    auto* bytes = const_cast<uint8_t*>(constBytes);
+    if (exchange.copyCb) exchange.copyCb(length, bytes, exchange.copyCbArg);
+    reply->status = exchange.statusOfBytes(reply->programId, reply->procedureId, length, bytes);
+  }
+
+  const Exchange* exchange;
+  uint16_t programId;
+  uint16_t procedureId;
+  int status = EPROTO;
+};
+
+}  // namespace
+
+Task<int> SendOnce(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedureId,
+                   const Exchange& exchange, int* status, Here here) {
+  RawReply raw{&exchange, programId, procedureId};
+  RpcCallOptions options;
+  if (exchange.request) {
+    exchange.response->Clear();
+  } else {
+    options.requestData = std::span(&exchange.requestBytes, 1);
+    options.replyBytes = &RawReply::Take;
+    options.replyBytesArg = &raw;
+  }
+  *status = 0;
+  if (int err = co_await Send(op, binding, programId, procedureId, exchange.request,
+                              exchange.response, options, here)) {
+    co_return err;
+  }
+  if (!exchange.request) {
+    *status = PositiveCode(raw.status);
+  } else if (exchange.getStatus) {
+    *status = PositiveCode(exchange.getStatus(exchange.response));
+  } else {
+    *status = KivClient::GetRespStatus(programId, procedureId, exchange.response);
+  }
+  co_return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,32 @@
+// A request and its reply, for the loops that send them again and again: as messages, or as bytes
+// for a host that has messages of its own.
+#pragma once
+
+#include <cstdint>
+
+#include "fs/client/fileclient/cc/base/op.h"
+#include "fs/proto/reply.h"
+
+namespace kivo::fs {
+
+// Gets the bytes of a reply on an RPC thread, and copies what it needs.
+using CopyCallbackFunc = void (*)(int length, uint8_t* bytes, void* arg);
+
+struct Exchange {
+  const google::protobuf::MessageLite* request = nullptr;  // null: the bytes below count
+  google::protobuf::MessageLite* response = nullptr;
+  GetStatusFn getStatus = nullptr;  // null: KivClient::GetRespStatus
+
+  iovec requestBytes = {};
+  CopyCallbackFunc copyCb = nullptr;  // for every reply that is not empty
+  void* copyCbArg = nullptr;
+  int (*statusOfBytes)(uint16_t programId, uint16_t procedureId, int length,
+                       uint8_t* bytes) = nullptr;
+};
+
+// One try. Returns the error of the transport; without one, *status is that of the reply, EPROTO
+// for an empty one in bytes.
+Task<int> SendOnce(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedureId,
+                   const Exchange& exchange, int* status, Here here = Here::current());
+
+}  // namespace kivo::fs

@@ -1,0 +1,164 @@
+// One operation of a client: who asks, and how it waits. What has to wait is written once, as a
+// task (fs/rpc/task.h), and has two entries:
+//
+//   Task<int> ops::Unlink(Op& op, Fid parent, std::string name);
+//
+//   int KivClient::Unlink(const Fid& parent, const std::string& name) {
+//     Op op(*this);
+//     return op.Wait(ops::Unlink(op, parent, name));
+//   }
+//   void AsyncNames::Unlink(..., const CredentialsMsg* creds, CallbackFunc cb, void* arg, Op* wa) {
+//     if (!Enter(wa, client(), creds, cb, arg)) return;
+//     wa->Start(QueueOf(parent), ops::Unlink(*wa, parent, name), cb, arg);
+//   }
+//
+// Only the leaves at the end of this file know that there are two forms.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <source_location>
+
+#include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/fileclient/cc/base/task_executor.h"
+#include "fs/client/fileclient/cc/base/thread_identity.h"
+#include "fs/rpc/rpc_call.h"
+#include "fs/rpc/task.h"
+
+namespace kivo::fs {
+
+class CredentialsMsg;
+class KivClient;
+class SetattrMsg;
+
+struct StartOptions {
+  bool postFirst = false;      // nothing runs inside Start
+  bool endOnExecutor = false;  // the callback comes on a thread that may block
+};
+
+class Op : public Driver {
+ public:
+  // A work area, for Enter. Or an operation that needs no client and acts for the calling thread.
+  Op() {}
+  // Acts for the calling thread (thread_identity.h), or with these credentials, which are copied.
+  explicit Op(KivClient& client, const CredentialsMsg* creds = nullptr) : client_(&client) {
+    if (creds) ActAs(*creds);
+  }
+
+  // Readies a work area for Start: the same, with the thread's identity copied.
+  void Enter(KivClient& client, const CredentialsMsg* creds = nullptr);
+  // The same, for the client and the user of another operation.
+  void Enter(const Op& parent);
+
+  // Runs the task to its end on the calling thread. EDEADLK on one of the client's queues.
+  [[nodiscard]] int Wait(Task<int> task);
+  // Runs it here until it first has to wait, then on the queue `home`. cb(arg, result) comes once,
+  // there or inside this call, and may free the Op or use it again. The client stays until then.
+  void Start(uint32_t home, Task<int> task, CallbackFunc cb, void* arg, StartOptions options = {});
+  // Starts it, and sleeps until it has ended. EDEADLK as for Wait.
+  [[nodiscard]] int StartAndWait(uint32_t home, Task<int> task);
+  // The callback for an Op made by `new` whose result nobody wants; its argument is the Op.
+  static void Delete(void* op, int);
+
+  bool hasClient() const { return client_; }
+  KivClient& client() const { return *client_; }
+
+  // ---- Who asks (call/credentials.cc)
+
+  // Fills in a request's credentials, and the owner of what it makes, as KivClient::AddCredentials
+  // does. EINVAL also for an owner when the given credentials have no group. A started operation
+  // never waits here: its user was looked up before its task began.
+  [[nodiscard]] int AddCredentials(CredentialsMsg* creds, SetattrMsg* owner = nullptr);
+  // Whose entries of the caches it may use.
+  uint32_t uid() const;
+  // Those that it was given; null when it acts for a thread.
+  const CredentialsMsg* givenCreds() const { return creds_.get(); }
+  // From now on it acts with these credentials; or for the user of that name, if there is a name.
+  void ActAs(const CredentialsMsg& creds);
+  Task<int> ActAsUser(const char* userName);
+
+  // Lets the calling thread act for the operation's user until the end of the scope.
+  class OnThread {
+   public:
+    explicit OnThread(const Op& op);
+    OnThread(const OnThread&) = delete;
+    ~OnThread();
+
+   private:
+    const bool changed_;
+    SavedIdentity saved_;
+  };
+
+  // ---- For CWASlab
+  void* cbarg = nullptr;
+  Op* anext = nullptr;
+  Op* aprev = nullptr;
+
+ private:
+  void TakeThreadsIdentity();
+  bool IsUserKnown();
+  Task<int> LookUpUserFirst(Task<int> task);
+  static void Ended(void* op, int result);
+
+  KivClient* client_ = nullptr;
+  // The first of these counts: credentials, the running thread's user, a user, the process's.
+  std::shared_ptr<const CredentialsMsg> creds_;
+  bool actsForThread_ = true;
+  SavedIdentity user_;
+  int userErr_ = 0;  // of looking him up
+
+  AsyncTask callback_;
+  bool endsOnExecutor_ = false;
+};
+
+// The beginning of a callback entry: Op::Enter, or for a null work area cb(arg, EINVAL) and false.
+[[nodiscard]] bool Enter(Op* wa, KivClient& client, const CredentialsMsg* creds, CallbackFunc cb,
+                         void* arg);
+
+// ---- Home queues. Their threads start when one is first named.
+
+// One of the queues for files; the same for the same hash.
+uint32_t GetYormCpuQid(uint32_t hash);
+inline uint32_t QueueOf(const Fid& fid) { return GetYormCpuQid(fid.cid + fid.cinum); }
+uint32_t DivaQueue(bool needsMaster);
+// The calling thread's queue, if it serves one.
+uint32_t MyQueueOr(uint32_t other);
+
+// ---- The leaves
+
+using Here = std::source_location;
+
+// Goes on on the home queue. Nothing for a thread that waits.
+Task<int> GoHome(Op& op);
+
+// Waits, but not on once `stop` is set: by default, once the client closes.
+Task<int> Delay(Op& op, std::chrono::milliseconds time, const std::atomic<bool>* stop = nullptr,
+                Here here = Here::current());
+
+// One call, as RpcThr::SendRequest.
+Task<int> Send(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedureId,
+               const google::protobuf::MessageLite* request,
+               google::protobuf::MessageLite* response, RpcCallOptions options = {},
+               Here here = Here::current());
+
+// Runs step(), which returns an int, in the user's name on a thread that may block. Only for what
+// has no task: files, DNS, user look-ups, tickets.
+Task<int> RunBlocking(Op& op, std::function<int()> step, Here here);
+template <class Step>
+Task<int> Blocking(Op& op, const Step& step, Here here = Here::current()) {
+  return RunBlocking(op, std::cref(step), here);
+}
+
+// Awaits each(Op&, i), a Task<int>, for i from 0 to n - 1; `width` of them at a time, or one by one
+// for a thread that waits. The first error is the result: no more are begun, all are waited for.
+Task<int> RunParallel(Op& op, size_t n, size_t width, std::function<Task<int>(Op&, size_t)> each,
+                      Here here);
+template <class Each>
+Task<int> Parallel(Op& op, size_t n, size_t width, const Each& each, Here here = Here::current()) {
+  return RunParallel(op, n, width, std::cref(each), here);
+}
+
+}  // namespace kivo::fs
