@@ -57,18 +57,17 @@ constexpr std::string_view kFiles[] = {
 constexpr uint16_t kTotal = std::size(kFiles) - 1;
 static_assert(std::is_sorted(kFiles, kFiles + kTotal));
 
-// The compiler names every file of the tree from the same folder: what stands before this file's
-// own path.
-constexpr std::string_view kTree =
-    std::string_view(__FILE__).substr(0, std::string_view(__FILE__).rfind("fs/common/"));
-
 }  // namespace
 
+// What stands before a file's path in the tree depends on where it was compiled.
 uint16_t TraceFileId(std::string_view file) {
-  if (!file.starts_with(kTree)) return kTotal;
-  file.remove_prefix(kTree.size());
-  const std::string_view* found = std::lower_bound(kFiles, kFiles + kTotal, file);
-  return *found == file ? found - kFiles : kTotal;
+  while (true) {
+    const std::string_view* found = std::lower_bound(kFiles, kFiles + kTotal, file);
+    if (*found == file) return found - kFiles;
+    const size_t slash = file.find('/');
+    if (slash == file.npos) return kTotal;
+    file.remove_prefix(slash + 1);
+  }
 }
 
 const char* FileIdInfo(uint16_t fileId) { return kFiles[std::min(fileId, kTotal)].data(); }
