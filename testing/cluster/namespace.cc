@@ -41,11 +41,9 @@ bool IsName(const std::string& name) {
 // The requests that make an entry differ only in the node they make.
 template <class Request, class Reply, class Make>
 int CreateEntry(StandInCluster& c, Node* parent, const Request& request, Reply& reply, Make make) {
-  if (parent->attr->type() != FTDirectory) return ENOTDIR;
-  if (!IsName(request.name())) return EINVAL;
-  if (request.name().size() > 255) return ENAMETOOLONG;
+  const int status = MayCreate(c, *parent, request.name(), request.creds());
+  if (status != 0 && status != EEXIST && status != EACCES) return status;
   Node* child = c.tree.Child(*parent, request.name());
-  const int status = child ? EEXIST : MayChange(*parent, request.creds()) ? 0 : EACCES;
   if (status == 0) {
     child = make();
     c.tree.Link(parent, request.name(), child);
@@ -341,6 +339,14 @@ int ContainerStat(StandInCluster& c, const ContainerStatRequest& request,
 }
 
 }  // namespace
+
+int MayCreate(StandInCluster& c, const Node& parent, const std::string& name,
+              const CredentialsMsg& creds) {
+  if (parent.attr->type() != FTDirectory) return ENOTDIR;
+  if (!IsName(name)) return EINVAL;
+  if (name.size() > 255) return ENAMETOOLONG;
+  return c.tree.Child(parent, name) ? EEXIST : MayChange(parent, creds) ? 0 : EACCES;
+}
 
 void ServeNamespace(StandInCluster* c) {
   c->onNode(GetattrProc, &GetattrRequest::node, kReads, Getattr);

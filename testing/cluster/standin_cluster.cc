@@ -7,6 +7,7 @@
 
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
+#include "testing/cluster/tables/tables.h"
 
 namespace kivo::fs::standin {
 namespace {
@@ -36,6 +37,7 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
   ServeNamespace(this);
   ServeData(this);
   ServeLocations(this);
+  tables_ = std::make_unique<Tables>(this);
   std::lock_guard lock(mutex);  // the first servers speak of the others
   // The servers of the location service have numbers that hold no container.
   for (int i = -options_.divas; i < options_.servers; ++i) {

@@ -13,6 +13,10 @@
 #include "testing/cluster/file_tree.h"
 #include "testing/scripted_peer.h"
 
+namespace kivo::fs {
+class CredentialsMsg;
+}
+
 namespace kivo::fs::diva {
 class ContainerInfo;
 }
@@ -22,6 +26,8 @@ namespace kivo::fs::standin {
 inline constexpr int kFileServers = 28;  // their program
 
 enum Access { kReads, kChanges };
+
+class Tables;
 
 class StandInCluster : public Procedures {
  public:
@@ -45,6 +51,7 @@ class StandInCluster : public Procedures {
   const Options& options() const { return options_; }
   ScriptedPeer& server(int i) { return *servers_[i]; }
   ScriptedPeer& diva(int i) { return *divas_[i]; }
+  Tables& tables() { return *tables_; }  // testing/cluster/tables/tables.h
 
   // For benchmarks: the process keeps the memory it frees. New pages can cost more than the wire
   // does, so write a file once before measuring how fast it is written.
@@ -140,9 +147,14 @@ class StandInCluster : public Procedures {
   int NewVolume(const std::string& name);
 
   const Options options_;
+  std::unique_ptr<Tables> tables_;
   std::vector<std::unique_ptr<ScriptedPeer>> servers_;
   std::vector<std::unique_ptr<ScriptedPeer>> divas_;
 };
+
+// Whether the caller may make this entry: 0, or the status that refuses it.
+[[nodiscard]] int MayCreate(StandInCluster& c, const Node& parent, const std::string& name,
+                            const CredentialsMsg& creds);
 
 // What one part of the cluster answers.
 void ServeNamespace(StandInCluster* cluster);

@@ -6,7 +6,7 @@
 //
 // With --unrest its file servers stop, start, drop connections and lose containers all the time; it
 // wants 3 servers and 3 replicas. Where there are several servers of the location service, they
-// stop and start, too.
+// stop and start, too. The tablets of tables split, merge and move.
 //
 // A setting goes into the site file of the clients, like fs.kivo.io.remoteonly=true.
 #include <spawn.h>
@@ -23,6 +23,7 @@
 
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/cluster/tables/tables.h"
 #include "testing/seal.h"
 
 using namespace kivo::fs::standin;  // NOLINT: this program is about nothing else
@@ -65,6 +66,7 @@ static void MakeUnrest(const std::stop_token& stop, StandInCluster& cluster) {
   };
   const int divas = cluster.options().divas;
   for (; !stop.stop_requested(); pause()) {
+    cluster.tables().Stir(random);
     const int server = below(servers);
     switch (below(divas > 1 ? 4 : 3)) {
       case 0:
