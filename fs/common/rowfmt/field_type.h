@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace kivo::fs {
 
@@ -28,10 +29,27 @@ enum FIELDTYPE : uint32_t {
 };
 inline constexpr int kFieldTypes = FIELD_TYPE_ARRAY + 1;
 
+// What a value of a mutation asks for. Stored documents carry these numbers, too.
+enum OPTYPE : uint32_t {
+  OP_NONE,
+  OP_SET_OR_REPLACE,
+  OP_SET,
+  OP_DELETE,
+  OP_APPEND,
+  OP_INCREMENT,
+  OP_MERGE,
+};
+
+// The most levels of a document, the root being the first, and so the most segments of a path.
+inline constexpr uint32_t kMaxNesting = 1000;
+
 // Bytes that somebody else owns.
 struct StringValue {
+  std::string_view view() const { return {reinterpret_cast<const char*>(data), len}; }
+
   const uint8_t* data;
   uint32_t len;
 };
+using BinaryValue = StringValue;
 
 }  // namespace kivo::fs
