@@ -83,8 +83,10 @@ int ReplaceFailedServer(StandInCluster& c, const diva::ContainerOnFileServerFail
 
 int LookUpVolume(StandInCluster& c, const diva::VolumeLookupRequest& request,
                  diva::VolumeLookupResponse& reply) {
-  reply.set_clustercapacitysizemb(kCapacityMb);
-  reply.set_clusteroccupiedsizemb(UsedMb(c, nullptr));
+  if (request.needclusterinfo()) {
+    reply.set_clustercapacitysizemb(kCapacityMb);
+    reply.set_clusteroccupiedsizemb(UsedMb(c, nullptr));
+  }
   const auto container = c.containers.find(request.rootcid());
   const int id = container == c.containers.end() ? request.volumeid() : container->second.volume;
   const auto* volume = c.FindVolume(id, request.volumename());

@@ -51,9 +51,9 @@ int CreateEntry(StandInCluster& c, Node* parent, const Request& request, Reply& 
   }
   if (child) {
     child->fid.Put(reply.mutable_child());
-    *reply.mutable_postchildattr() = *child->attr;
+    if (request.needrespattrs()) *reply.mutable_postchildattr() = *child->attr;
   }
-  *reply.mutable_postparentattr() = *parent->attr;
+  if (request.needrespattrs()) *reply.mutable_postparentattr() = *parent->attr;
   if constexpr (requires { reply.set_containernumblocks(0); }) {
     if (request.needcontainersize()) {
       reply.set_containernumblocks(c.tree.CountPages(parent->fid.cid));
@@ -72,7 +72,7 @@ int RemoveEntry(StandInCluster& c, Node* parent, const Request& request, Reply& 
   if (!child) return ENOENT;
   if (const int err = refuse(*child)) return err;
   c.tree.Remove(c.tree.Unlink(parent, request.name()));
-  *reply.mutable_postparentattr() = *parent->attr;
+  if (request.needrespattrs()) *reply.mutable_postparentattr() = *parent->attr;
   return 0;
 }
 
@@ -104,6 +104,7 @@ int Rename(StandInCluster& c, Node* to, const RenameRequest& request, RenameResp
     c.tree.Link(to, request.dstname(), moved);
     Stamp(moved->attr->mutable_ctime());
   }
+  if (!request.needrespattrs()) return 0;
   *reply.mutable_postsrcparentattr() = *from->attr;
   *reply.mutable_postdstparentattr() = *to->attr;
   return 0;
@@ -161,8 +162,6 @@ int Readdir(StandInCluster& c, Node* directory, const ReaddirRequest& request,
     const bool wanted =
         request.dironlyattrs() ? node->attr->type() == FTDirectory : request.needrespattrschild();
     if (wanted) *entry->mutable_attr() = *node->attr;
-    // The type always, or a client could not tell what it is to remove.
-    entry->mutable_attr()->set_type(node->attr->type());
     bytes += entry->ByteSizeLong();
     return true;
   };
@@ -202,6 +201,7 @@ int Setattr(StandInCluster&, Node* node, const SetattrRequest& request, SetattrR
     return EACCES;
   }
   Apply(change, node);
+  if (!request.needrespattrs()) return 0;
   *reply.mutable_attr() = *node->attr;
   reply.mutable_attr()->set_atimeupdateneeded(false);
   return 0;
@@ -238,7 +238,7 @@ int CreateBucket(StandInCluster& c, Node* parent, const MkdirRequest& request,
   const int status = Mkdir(c, parent, request, reply);
   if (status == 0) {
     c.tree.Find(reply.child())->attr->set_subtype(FSTDirS3Bucket);
-    reply.mutable_postchildattr()->set_subtype(FSTDirS3Bucket);
+    if (reply.has_postchildattr()) reply.mutable_postchildattr()->set_subtype(FSTDirS3Bucket);
   }
   return status;
 }
@@ -276,6 +276,7 @@ int HardLink(StandInCluster& c, Node* directory, const HardLinkRequest& request,
   if (!MayChange(*directory, request.creds())) return EACCES;
   if (c.tree.Child(*directory, request.linkname())) return EEXIST;
   c.tree.Link(directory, request.linkname(), node);
+  if (!request.needrespattrs()) return 0;
   *reply.mutable_postsourceattr() = *node->attr;
   *reply.mutable_posttargetdirattr() = *directory->attr;
   return 0;
@@ -294,10 +295,10 @@ int Rmdir(StandInCluster& c, Node* parent, const RmdirRequest& request, RmdirRes
   });
 }
 
-int Readlink(StandInCluster&, Node* node, const ReadlinkRequest&, ReadlinkResponse& reply) {
+int Readlink(StandInCluster&, Node* node, const ReadlinkRequest& request, ReadlinkResponse& reply) {
   if (node->attr->type() != FTSymlink) return EINVAL;
   reply.set_symname(node->target);
-  *reply.mutable_attr() = *node->attr;
+  if (request.needrespattrs()) *reply.mutable_attr() = *node->attr;
   return 0;
 }
 

@@ -58,7 +58,7 @@ static void Refuse(hdfsFS fs, hdfsFile reader, hdfsFile writer) {
   CHECK(hdfsOpenFile(fs, "/a", O_WRONLY, 0, 0, 100000) == NULL && errno == EINVAL);
   CHECK(hdfsOpenFile(fs, "/a", O_WRONLY, 0, 0, -65536) == NULL && errno == EINVAL);
   CHECK(hdfsOpenFile(fs, "/missing", O_RDONLY, 0, 0, 0) == NULL && errno == ENOENT);
-  CHECK(hdfsOpenFile(fs, "/tmp", O_RDONLY, 0, 0, 0) == NULL && errno == EISDIR);
+  CHECK(hdfsOpenFile(fs, "/tmp", O_RDONLY, 0, 0, 0) == NULL && errno == EINVAL);
   REFUSED(hdfsRead(fs, writer, &byte, 1), EINVAL);
   REFUSED(hdfsPread(fs, writer, 0, &byte, 1), EINVAL);
   REFUSED(hdfsWrite(fs, reader, &byte, 1), EINVAL);

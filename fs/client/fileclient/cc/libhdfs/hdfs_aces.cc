@@ -12,11 +12,14 @@
 
 using namespace kivo::fs;
 
+// The longest chain of symbolic links that these calls follow.
+KIVO_EXPORT int MAX_SYMLINK_HEIGHT = 8;
+// From the end of one text in the caller's buffer to the next.
+KIVO_EXPORT int PADDING_BUF_LEN = 5;
+
 namespace {
 
 constexpr char kAttribute[] = "ace";
-constexpr size_t PADDING_BUF_LEN =
-    5;  // from the end of one text in the caller's buffer to the next
 
 struct Access {
   FSAccessType type;
@@ -91,13 +94,19 @@ int SetAcesBelow(KivClient& client, const Fid& top, const std::string& value) {
     const Fid directory = directories.back();
     directories.pop_back();
     std::vector<KivClntFileAttr> entries;
-    if (int err = client.Readdir(directory, &entries, {.needsChildAttrs = false})) return err;
+    if (int err = client.Readdir(directory, &entries, {.keepsUnreachable = true})) {
+      KTRACE(LibHdfsApi, Err, "readdir failed for dir %s, error = %s(%d)", directory.Text().c_str(),
+             STRERROR(err), err);
+      return err;
+    }
     for (KivClntFileAttr& entry : entries) {
       if (entry.fileType == FTVolLink) {
         const LookupOptions options{.start = &directory, .resolveLast = false};
         if (int err = client.LookupFid(entry.name, &entry.fid, &entry, nullptr, options)) {
           return err;
         }
+      } else if (!entry.valid) {
+        if (int err = client.GetAttr(Fid(entry.fid), &entry)) return err;
       }
       if (!CanHaveAces(entry.fileType)) continue;
       if (entry.fileType == FTDirectory && !known.insert(entry.fid).second) continue;
@@ -177,7 +186,7 @@ KIVO_EXPORT int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, in
   }
   Located file;
   return ReportNumber(WithStaleRetry(
-      *call.client, call.path, &file, {.skipCache = true},
+      *call.client, call.path, &file, {.skipCache = true, .maxChain = MAX_SYMLINK_HEIGHT},
       [&](const Located& found) { return SetAces(found, aces, isSet != 0, isRecursive != 0); }));
 }
 
@@ -192,7 +201,7 @@ KIVO_EXPORT int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLe
   }
   Located file;
   FileACEs aces;
-  int err = WithStaleRetry(*call.client, call.path, &file, {},
+  int err = WithStaleRetry(*call.client, call.path, &file, {.maxChain = MAX_SYMLINK_HEIGHT},
                            [&](const Located& found) { return ReadAces(found, &aces); });
   if (err == 0) err = fillGetAces(aces, static_cast<char*>(aceBuf), bufLen, faces);
   return err == 0 ? 0 : ReportNumber(err);
@@ -203,11 +212,12 @@ KIVO_EXPORT int hdfsDeleteAces(hdfsFS fs, const char* path) {
   const PathCall call(fs, path);
   if (!call) return -1;
   Located file;
-  return Report(
-      WithStaleRetry(*call.client, call.path, &file, {.skipCache = true}, [](const Located& found) {
-        if (!CanHaveAces(found.attr.fileType)) return EINVAL;
-        return found.client->RemoveXAttr(found.fid, kAttribute);
-      }));
+  return Report(WithStaleRetry(*call.client, call.path, &file,
+                               {.skipCache = true, .maxChain = MAX_SYMLINK_HEIGHT},
+                               [](const Located& found) {
+                                 if (!CanHaveAces(found.attr.fileType)) return EINVAL;
+                                 return found.client->RemoveXAttr(found.fid, kAttribute);
+                               }));
 }
 
 }  // extern "C"

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "fs/client/fileclient/cc/namespace/options.h"
+#include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "include/kivo/hdfs.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
@@ -29,6 +31,18 @@ TEST(HdfsAces, ReachAllBelowADirectoryAndInTheVolumesMountedThere) {
     EXPECT_EQ(hdfsGetAces(fs, path, buffer, sizeof buffer, &found), 0) << path;
     EXPECT_EQ(found.lookupAce != nullptr, reached) << path;
   }
+
+  // A chain of eight links is followed, one of nine is not.
+  kivo::fs::ClientLease client;
+  ASSERT_EQ(connectCluster("default", 0, &client), 0);
+  for (int i = 1; i <= 9; ++i) {
+    const std::string target = i == 1 ? "/beside" : "/" + std::to_string(i - 1);
+    ASSERT_EQ(createSymlink(client, target, "/" + std::to_string(i), false, {}), 0);
+  }
+  EXPECT_EQ(hdfsExists(fs, "/9"), 0);
+  EXPECT_EQ(hdfsSetAces(fs, "/8", &aces, true, false), 0);
+  EXPECT_EQ(hdfsSetAces(fs, "/9", &aces, true, false), EINVAL);
+  EXPECT_EQ(hdfsGetAces(fs, "/9", buffer, sizeof buffer, &aces), EINVAL);
   hdfsDisconnect(fs);
 }
 

@@ -40,8 +40,27 @@ void LookupCache::Insert(const Fid& parent, std::string_view name, const Fid& ch
 void LookupCache::Remove(const Fid& parent, std::string_view name) {
   std::lock_guard lock(mutex_);
   DropStale(2);
-  const uint64_t removals = ++removals_;
+  const uint64_t removals = removals_ + 1;
+  lastRemoval_[MarkOf(parent, name)] = removals;
+  lastRemoval_[MarkOf({}, name)] = removals;
+  removals_ = removals;
   entries_.PutLast({parent, name})->value = {.child = {}, .asked = {NowMillis(), removals}};
+}
+
+LookupCache::Mark LookupCache::MarkOf(const Fid& parent, std::string_view name) {
+  return std::hash<NameView>()({parent, name}) % kMarks;
+}
+
+bool LookupCache::IsRemovedSince(uint64_t removals, std::span<const Mark> names) const {
+  return removals_ != removals &&
+         std::ranges::any_of(names, [&](Mark name) { return lastRemoval_[name] > removals; });
+}
+
+bool LookupCache::IsRemovedSince(uint64_t removals, std::string_view path) const {
+  while (removals_ != removals && !path.empty()) {
+    if (lastRemoval_[MarkOf({}, NextName(&path))] > removals) return true;
+  }
+  return false;
 }
 
 void LookupCache::RemovePath(Fid start, std::string_view path) {

@@ -6,10 +6,12 @@
 // the answer tells. Any thread may use it.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <optional>
 #include <shared_mutex>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -63,6 +65,15 @@ class LookupCache {
   // How many names this client removed.
   uint64_t removals() const { return removals_; }
 
+  // For caches of whole paths: whether one of their names was removed since there were so many
+  // removals. A mark stands for a name in a directory. Some names share one, so that now and then
+  // a path is given up without need.
+  using Mark = uint16_t;
+  static Mark MarkOf(const Fid& parent, std::string_view name);
+  bool IsRemovedSince(uint64_t removals, std::span<const Mark> names) const;
+  // The same for a path whose directories are not known: a name counts wherever it was removed.
+  bool IsRemovedSince(uint64_t removals, std::string_view path) const;
+
   // `uid` is the user for whom the name was looked up. Others may not be allowed to.
   void Insert(const Fid& parent, std::string_view name, const Fid& child, LinkType link,
               uint32_t uid, const Moment& asked);
@@ -84,6 +95,8 @@ class LookupCache {
   void Disable() { enabled_ = false; }
 
  private:
+  static constexpr size_t kMarks = 8192;
+
   struct Target {
     Fid child;  // no fid: the name was removed, and no older answer is to bring it back
     LinkType link = NO_LNK;
@@ -96,8 +109,9 @@ class LookupCache {
 
   std::atomic<bool> enabled_ = true;
   std::atomic<uint64_t> removals_ = 0;
-  std::shared_mutex mutex_;  // guards the entries
-  Entries entries_;          // roughly the oldest first
+  std::array<std::atomic<uint64_t>, kMarks> lastRemoval_ = {};  // by mark
+  std::shared_mutex mutex_;                                     // guards the entries
+  Entries entries_;                                             // roughly the oldest first
 };
 
 // Cuts the next name off a path, with the slashes around it. Empty at the end.

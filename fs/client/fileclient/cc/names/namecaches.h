@@ -26,23 +26,22 @@ class LruTtlCache {
   LruTtlCache(size_t limit, uint64_t idleSecs) : limit_(limit), idleMillis_(idleSecs * 1000) {}
 
  protected:
-  // Copies the value. False when there is none, or when `usable` finds it is of no more use.
-  template <class Usable>
-  bool Get(const View& key, Value* value, const Usable& usable) {
+  // Shows the value to `take`. False when there is none, or when `take` finds it of no more use.
+  template <class Take>
+  bool Use(const View& key, const Take& take) {
     std::lock_guard lock(mutex_);
     const auto entry = FindFresh(key);
     if (entry == entries_.end()) return false;
-    if (!usable(entry->value.value)) {
+    if (!take(entry->value.value)) {
       entries_.Erase(entry);
       return false;
     }
     entry->value.lastTouched = NowMillis();
     entries_.PutLast(entry);
-    *value = entry->value.value;
     return true;
   }
   bool Get(const View& key, Value* value) {
-    return Get(key, value, [](const Value&) { return true; });
+    return Use(key, [&](const Value& known) { return *value = known, true; });
   }
 
   void Put(const View& key, Value value) {
@@ -92,32 +91,30 @@ class LruTtlCache {
 
 struct FidOfPath {
   Fid fid;
-  uint32_t uid = 0;                 // for whom the path was followed,
-  LookupCache::Moment learnt = {};  // and when
+  uint32_t uid = 0;                           // for whom the path was followed,
+  LookupCache::Moment learnt = {};            // when,
+  std::vector<LookupCache::Mark> names = {};  // and through which names
 };
 
 // The file to which an absolute path leads, all its links followed, for a user. Nothing else may
-// be put in.
-//
-// Paths name directories on their way that the cache does not know, so it can't tell which of them
-// a removal concerns: each one outdates them all. The LookupCache then still has the names.
+// be put in. An entry counts until one of the names on its way is removed from `names`.
 class FidCache : LruTtlCache<std::string, std::string_view, FidOfPath> {
  public:
   FidCache() : LruTtlCache(16410, 3) {}
 
-  // `removals` is what the LookupCache says now. However often a path is used, it is looked up
+  // However often a path is used, it is looked up
   // again when the names on it would be: others may have moved the file.
-  bool GetFidFromCache(std::string_view path, uint32_t uid, uint64_t removals, Fid* fid) {
-    FidOfPath known;
-    const bool found = Get(path, &known, [&](const FidOfPath& entry) {
-      return entry.uid == uid && entry.learnt.removals == removals &&
-             NowMillis() - entry.learnt.millis < LookupCache::kLifetimeMillis;
+  bool GetFidFromCache(std::string_view path, uint32_t uid, const LookupCache& names, Fid* fid) {
+    return Use(path, [&](const FidOfPath& entry) {
+      const bool counts = entry.uid == uid &&
+                          !names.IsRemovedSince(entry.learnt.removals, entry.names) &&
+                          NowMillis() - entry.learnt.millis < LookupCache::kLifetimeMillis;
+      if (counts) *fid = entry.fid;
+      return counts;
     });
-    if (found) *fid = known.fid;
-    return found;
   }
-  void CreateFidCacheEntry(std::string_view path, const FidOfPath& entry) {
-    if (enabled_) Put(path, entry);
+  void CreateFidCacheEntry(std::string_view path, FidOfPath entry) {
+    if (enabled_) Put(path, std::move(entry));
   }
   bool DeleteFidCacheEntry(std::string_view path) { return Remove(path); }
   // Forgets all that begin with one of the paths, and returns the files.
@@ -162,21 +159,20 @@ class VolumeCache : LruTtlCache<uint32_t, uint32_t, MountedVolume> {
 
 struct PathOfFid {
   std::string path;
-  uint64_t removals = 0;  // as below, before the path was learnt
+  uint64_t removals = 0;  // of the LookupCache, before the path was learnt
 };
 
-// The path last known for a file. As in the FidCache, each removal or renaming outdates them all.
+// The path last known for a file. It counts until one of its names is removed from `names`.
 class PathCache : LruTtlCache<Fid, Fid, PathOfFid> {
  public:
   PathCache() : LruTtlCache(32778, 900) {}
 
-  // `removals` is what the LookupCache says now.
-  bool GetPathFromCache(const Fid& fid, uint64_t removals, std::string* path) {
-    PathOfFid known;
-    const bool found =
-        Get(fid, &known, [&](const PathOfFid& entry) { return entry.removals == removals; });
-    if (found) *path = std::move(known.path);
-    return found;
+  bool GetPathFromCache(const Fid& fid, const LookupCache& names, std::string* path) {
+    return Use(fid, [&](const PathOfFid& entry) {
+      const bool counts = !names.IsRemovedSince(entry.removals, entry.path);
+      if (counts) *path = entry.path;
+      return counts;
+    });
   }
   void CreatePathCacheEntry(const Fid& fid, PathOfFid entry) { Put(fid, std::move(entry)); }
   bool DeletePathCacheEntry(const Fid& fid) { return Remove(fid); }

@@ -81,12 +81,13 @@ TEST_F(LookupCacheTest, ForgetsPaths) {
 TEST(FidCache, KnowsPathsOfOneUserForAWhile) {
   FakeClock clock;
   FidCache cache;
-  const auto create = [&](const char* path, uint64_t removals = 0) {
-    cache.CreateFidCacheEntry(path, {kA, 500, {clock.NowMillis(), removals}});
+  LookupCache names;
+  const auto create = [&](const char* path) {
+    cache.CreateFidCacheEntry(path, {kA, 500, names.Now(), {LookupCache::MarkOf(kRoot, "a")}});
   };
-  const auto knows = [&](const char* path, uint32_t uid = 500, uint64_t removals = 0) {
+  const auto knows = [&](const char* path, uint32_t uid = 500) {
     Fid fid;
-    return cache.GetFidFromCache(path, uid, removals, &fid) && fid == kA;
+    return cache.GetFidFromCache(path, uid, names, &fid) && fid == kA;
   };
   create("/a");
   EXPECT_TRUE(knows("/a"));
@@ -94,7 +95,10 @@ TEST(FidCache, KnowsPathsOfOneUserForAWhile) {
   EXPECT_FALSE(knows("/a", 501));
 
   create("/a");
-  EXPECT_FALSE(knows("/a", 500, 1)) << "something was removed since";
+  names.Remove(kB, "a");
+  EXPECT_TRUE(knows("/a"));
+  names.Remove(kRoot, "a");
+  EXPECT_FALSE(knows("/a"));
 
   // Unused for 3 seconds, or 5 seconds old.
   create("/a");
@@ -117,13 +121,14 @@ TEST(FidCache, KnowsPathsOfOneUserForAWhile) {
 
 TEST(PathCache, KeepsWhatWasUsedLast) {
   PathCache cache;
+  const LookupCache names;
   std::string path;
   for (uint32_t i = 1; i <= 32778; ++i) cache.CreatePathCacheEntry({1, i, 1}, {std::to_string(i)});
-  EXPECT_TRUE(cache.GetPathFromCache({1, 1, 1}, 0, &path));
+  EXPECT_TRUE(cache.GetPathFromCache({1, 1, 1}, names, &path));
   EXPECT_EQ(path, "1");
   cache.CreatePathCacheEntry({2, 1, 1}, {"new"});
-  EXPECT_TRUE(cache.GetPathFromCache({1, 1, 1}, 0, &path));
-  EXPECT_FALSE(cache.GetPathFromCache({1, 2, 1}, 0, &path));
+  EXPECT_TRUE(cache.GetPathFromCache({1, 1, 1}, names, &path));
+  EXPECT_FALSE(cache.GetPathFromCache({1, 2, 1}, names, &path));
 }
 
 TEST(PolicyCaches, TellIdsAndNames) {

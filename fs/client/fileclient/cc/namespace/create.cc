@@ -103,7 +103,7 @@ int FileNames::createSymlink(const Fid& parent, const std::string& target, const
                              Fid* child, KivClntFileAttr* attr) {
   SymlinkRequest request;
   SymlinkResponse response;
-  request.set_needrespattrs(attr != nullptr);
+  if (attr) request.set_needrespattrs(true);
   request.set_symname(target);
   request.mutable_sattr()->set_mode(0777);
   const int err =

@@ -28,7 +28,7 @@ int FileNames::DoGetAttr(const Fid& fid, KivClntFileAttr* attr, const GetAttrOpt
   GetattrRequest request;
   GetattrResponse response;
   fid.Put(request.mutable_node());
-  request.set_fromnfs(g_isNfs4Client);
+  if (g_isNfs4Client) request.set_fromnfs(true);
   if (options.userCreds) {
     *request.mutable_creds() = *options.userCreds;
   } else if (int err = client().AddCredentials(request.mutable_creds(), options.username)) {

@@ -80,7 +80,8 @@ int FileNames::FollowPath(std::string_view path, const LookupOptions& options, u
                           KivClntFileAttr* attr, std::optional<PathWalk>* walk) {
   const Fid start = options.start ? *options.start : GetRootFid();
   const auto follow = [&](bool useCache) {
-    const PathWalk::Options how{!options.start, options.resolveLast, useCache};
+    const PathWalk::Options how{!options.start, options.resolveLast, useCache,
+                                options.maxChain ? options.maxChain : PathWalk::kMaxLinks};
     walk->emplace(path, start, how, *client().direntCache_, uid);
     if (int err = DoPathWalk(&**walk, options)) return err;
     if (!attr) return 0;
@@ -108,8 +109,8 @@ int FileNames::LookupFid(std::string_view path, Fid* fid, KivClntFileAttr* attr,
   while (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
 
   const bool isWholePath = !options.start && options.resolveLast && !options.abortAtS3Bucket;
-  if (isWholePath && !options.skipCache &&
-      client().fidCache_->GetFidFromCache(path, uid, client().direntCache_->removals(), fid)) {
+  if (isWholePath && !options.skipCache && options.maxChain == 0 &&
+      client().fidCache_->GetFidFromCache(path, uid, *client().direntCache_, fid)) {
     if (!attr || GetAttr(*fid, attr, AttrOptions(options)) == 0) return 0;
     client().fidCache_->DeleteFidCacheEntry(path);
   }
@@ -128,7 +129,8 @@ int FileNames::LookupFid(std::string_view path, Fid* fid, KivClntFileAttr* attr,
   }
   if (walk->found().valid && !client().isFuseClient_)
     client().itab_->Refresh(*fid, {walk->found(), asked});
-  if (isWholePath) client().fidCache_->CreateFidCacheEntry(path, {*fid, uid, walk->learnt()});
+  if (isWholePath)
+    client().fidCache_->CreateFidCacheEntry(path, {*fid, uid, walk->learnt(), walk->names()});
   return 0;
 }
 
@@ -150,7 +152,7 @@ void FileNames::PurgeFidCacheEntries(std::span<const std::string> paths) {
 void FileNames::NewFidPath(const Fid& fid, const std::string& path, bool forceUpdate) {
   const uint64_t removals = client().direntCache_->removals();
   std::string known;
-  if (forceUpdate || !client().pathCache_->GetPathFromCache(fid, removals, &known)) {
+  if (forceUpdate || !client().pathCache_->GetPathFromCache(fid, *client().direntCache_, &known)) {
     client().pathCache_->CreatePathCacheEntry(fid, {path, removals});
   }
 }

@@ -38,7 +38,7 @@ int FileNames::GetMountPath(const Fid& fid, std::string* path) {
   constexpr size_t kMaxPath = 4095;
   constexpr int kMaxVolumes = 64;  // mounted one in another
   const uint64_t removals = client().direntCache_->removals();
-  if (client().pathCache_->GetPathFromCache(fid, removals, path)) return 0;
+  if (client().pathCache_->GetPathFromCache(fid, *client().direntCache_, path)) return 0;
   GetPathForFidRequest request;
   std::string whole;
   Fid at = fid;

@@ -509,5 +509,27 @@ TEST_F(NamespaceTest, LargeDirectoriesAreListedAndRemovedInParts) {
   EXPECT_EQ(Find("/large"), Error(ENOENT));
 }
 
+TEST_F(NamespaceTest, ARemovalOutdatesOnlyThePathsThroughThatName) {
+  FakeClock clock;
+  const Fid a = MakeDirs("/a");
+  const Fid kept = MakeFile(a, "kept");
+  MakeFile(a, "gone");
+  MakeLink(kRoot, "link", "a");  // a walk through it always needs a request
+  std::string path;
+  EXPECT_EQ(Find("/link/kept"), kept);
+  EXPECT_EQ(client->GetMountPath(kept, &path), 0);
+
+  EXPECT_EQ(client->Unlink(a, "gone"), 0);
+  EXPECT_EQ(client->Rename(a, a, "none", "other"), ENOENT);
+  Calls(PathWalkPlusProc);
+  EXPECT_EQ(Find("/link/kept"), kept);
+  EXPECT_EQ(client->GetMountPath(kept, &path), 0);
+  EXPECT_EQ(Calls(PathWalkPlusProc), 0u);
+  EXPECT_EQ(Calls(GetPathForFidProc), 1u);
+
+  EXPECT_EQ(client->Unlink(kRoot, "link"), 0);
+  EXPECT_EQ(Find("/link/kept"), Error(ENOENT));
+}
+
 }  // namespace
 }  // namespace kivo::fs

@@ -15,6 +15,7 @@ struct LookupOptions {
   bool resolveLast = true;       // false: a symbolic link at the end is the answer itself
   bool skipCache = false;        // the servers look up every name
   bool abortAtS3Bucket = false;  // ends at an object-store bucket on the way
+  int maxChain = 0;  // EINVAL for more symbolic links than these at the end; 0: no limit
 
   // Who asks, by name or with all that requests say of him. Neither: the calling thread's user.
   const char* username = nullptr;
@@ -61,13 +62,14 @@ struct MkdirOptions {
 };
 
 struct ReaddirOptions {
-  uint64_t cookie = 0;          // goes on after the entry with this `offset`
-  uint32_t numEntries = 0;      // in one request; 0: 16384
-  uint32_t bufsize = 0;         // one request, for so many bytes; 0: the whole directory
-  bool showVols = false;        // volume links come with their volAttr
-  bool showHidden = false;      // entries that the server hides otherwise, too
-  bool needsChildAttrs = true;  // else an entry has little but its name, fid and type
-  bool cacheFids = false;       // remembers the entries, which will be looked up next
+  uint64_t cookie = 0;            // goes on after the entry with this `offset`
+  uint32_t numEntries = 0;        // in one request; 0: 16384
+  uint32_t bufsize = 0;           // one request, for so many bytes; 0: the whole directory
+  bool showVols = false;          // volume links come with their volAttr
+  bool showHidden = false;        // entries that the server hides otherwise, too
+  bool needsChildAttrs = true;    // else an entry has little but its name, fid and type
+  bool cacheFids = false;         // remembers the entries, which will be looked up next
+  bool keepsUnreachable = false;  // a link to a volume that can't be reached is listed as the link
 };
 
 struct ReaddirLiteOptions {

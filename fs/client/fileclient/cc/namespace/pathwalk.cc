@@ -34,6 +34,7 @@ PathWalk::PathWalk(std::string_view path, const Fid& start, const Options& optio
       isRoot_(options.isRoot),
       learnt_(cache.Now()) {
   directories_.reserve(16);
+  names_.reserve(16);
   SetRest(std::string(path));
   GoOn();
 }
@@ -58,8 +59,12 @@ void PathWalk::GoOn() {
     before = rest_.size();
     if (options_.useCache) {
       const size_t depth = directories_.size();
+      std::string_view known = rest_;
       cache_.LookupPath(&rest_, uid_, &directories_, &volumeLinks_, &learnt_.millis);
-      usedCache_ |= directories_.size() > depth;
+      for (size_t i = depth; i < directories_.size(); ++i) {
+        names_.push_back(LookupCache::MarkOf(directories_[i - 1], NextName(&known)));
+        usedCache_ = true;
+      }
     }
     std::string_view rest = rest_;
     if (NextName(&rest) == ".." && (isRoot_ || directories_.size() > 1)) {
@@ -103,6 +108,7 @@ bool PathWalk::Consume(const PathWalkPlusResponse& reply) {
     if (entered_) {
       cache_.Insert(directory(), name, found_.fid, found_.IsLink() ? SYM_LNK : NO_LNK, uid_,
                     asked_);
+      names_.push_back(LookupCache::MarkOf(directory(), name));
       if (found_.IsLink()) linkName_ = name;
       directories_.push_back(found_.fid);
     } else if (name == "..") {
@@ -143,6 +149,10 @@ void PathWalk::TakeReply(int err, const PathWalkPlusResponse& reply) {
       directories_.pop_back();
       if (rest_.empty() && !options_.resolveLast) return End(0);
       if (++symlinks_ > kMaxLinks) return End(ELOOP);
+      if (rest_.empty() && ++chain_ > options_.maxChain) {
+        KTRACE(Client, Err, "Too many levels of symbolic links for path");
+        return End(EINVAL);
+      }
       next_ = Next::kLink;
       return;
     case WalkAbortedAtVolLink:

@@ -32,9 +32,10 @@ class PathWalk {
   static constexpr int kMaxLinks = 31;  // of each kind
 
   struct Options {
-    bool isRoot = true;       // starts at the cluster's root, above which there is nothing
-    bool resolveLast = true;  // follows also a symbolic link that is the last name
-    bool useCache = true;     // else the cache only learns
+    bool isRoot = true;        // starts at the cluster's root, above which there is nothing
+    bool resolveLast = true;   // follows also a symbolic link that is the last name
+    bool useCache = true;      // else the cache only learns
+    int maxChain = kMaxLinks;  // of symbolic links at the end of the path; EINVAL for more
   };
   // The cache is that of the user who asks.
   PathWalk(std::string_view path, const Fid& start, const Options& options, LookupCache& cache,
@@ -77,6 +78,8 @@ class PathWalk {
   bool usedCache() const { return usedCache_; }
   // When the oldest was learnt of all that led to the end.
   const LookupCache::Moment& learnt() const { return learnt_; }
+  // The names that led there.
+  const std::vector<LookupCache::Mark>& names() const { return names_; }
 
  private:
   void GoOn();
@@ -105,8 +108,10 @@ class PathWalk {
   LookupCache::Moment learnt_;
   LookupCache::Moment asked_;  // with the last request
   bool usedCache_ = false;
+  std::vector<LookupCache::Mark> names_;
 
   int symlinks_ = 0;
+  int chain_ = 0;  // of these, at the end of the path
   int volumeLinks_ = 0;
   std::shared_ptr<AttrMsg> volumeLink_;
   std::string linkName_;    // of the link in directory()

@@ -45,7 +45,9 @@ bool FileNames::DescribeEntry(const ReaddirEnt& entry, const ReaddirOptions& opt
   if (int err = GetVolumeRootFidAndAttr(message.volname(), type, &message, &link, &root, attr)) {
     KTRACE(Client, Info, "Failed to fetch attributes for volume %s, error %d for fid %s",
            message.volname().c_str(), err, link.Text().c_str());
-    return false;
+    GetAttrFromMsg(message, attr);
+    attr->fid = link;
+    return options.keepsUnreachable;
   }
   if (options.showVols) attr->setVolAttr(message.volname(), link, type);
   return true;

@@ -66,8 +66,10 @@ int FileNames::RemoveTree(const Fid& parent, const std::string& name, bool goOn)
     int next = 0;  // entry of the listing's part
   };
   std::vector<std::unique_ptr<Level>> levels;
+  bool needsAttrs = !goOn;  // many servers tell the types without
   const auto enter = [&](const Fid& above, const std::string& entry, const Fid& directory) {
     levels.push_back(std::make_unique<Level>(above, entry, DirectoryListing(client(), directory)));
+    levels.back()->listing.request.set_needrespattrschild(needsAttrs);
   };
 
   if (IsDotOrDotDot(name)) return EINVAL;
@@ -91,7 +93,18 @@ int FileNames::RemoveTree(const Fid& parent, const std::string& name, bool goOn)
     if (level.next < level.listing.part().ent_size()) {
       const ReaddirEnt& entry = level.listing.part().ent(level.next++);
       if (IsDotOrDotDot(entry.name())) continue;
-      if (entry.attr().type() == FTDirectory) {
+      KivClntFileAttr attr;
+      attr.fileType = entry.attr().type();
+      if (!entry.attr().has_type() && !level.listing.request.needrespattrschild()) {
+        needsAttrs = true;
+        const std::unique_ptr<Level> again = std::move(levels.back());
+        levels.pop_back();
+        enter(again->parent, again->name, directory);
+        continue;
+      }
+      if (!entry.attr().has_type()) err = DoGetAttr(entry.node(), &attr);
+      if (err != 0) {
+      } else if (attr.fileType == FTDirectory) {
         const Fid below = entry.node();
         const auto isBelow = [&](const auto& above) { return above->listing.directory() == below; };
         if (levels.size() == kMaxDepth || std::ranges::any_of(levels, isBelow)) {

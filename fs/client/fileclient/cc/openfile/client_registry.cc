@@ -50,8 +50,8 @@ void CleanupStaleClients() {
     for (const std::shared_ptr<KivClient>& client : ClientList()) {
       const uint64_t idle = NowMillis() - std::min(NowMillis(), client->disconnectedTime_.load());
       if (client->numConnected_ != 0 || idle <= kSoftAfterMillis) continue;
+      client->disconnected_ = true;  // its cluster's next user gets a new one, which is not soft
       if (client->cidCache_->hardMount_.exchange(false) || idle <= kCloseAfterMillis) continue;
-      client->disconnected_ = true;  // its cluster's next user gets a new one
       stale.push_back(client);
     }
   }

@@ -7,6 +7,7 @@
 #include <future>
 #include <thread>
 
+#include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/openfile/client_options.h"
 #include "testing/cluster/kivo_home.h"
@@ -90,6 +91,21 @@ TEST_F(ClientRegistry, UsersOfTablesNeedTheirSettings) {
   EXPECT_EQ(same.get(), client.get());
   EXPECT_FALSE(IsScanBackGroundFetchEnabled());
   EXPECT_EQ(getTableOpenThresholdSec(), 7u);
+}
+
+TEST(ClientRegistryCleanup, AClientThatGivesUpEarlyIsNotHandedOut) {
+  FakeClock clock;
+  standin::StandInCluster cluster;
+  const standin::KivoHome home{{&cluster}, {{"fs.kivo.stale.client.cleanup.interval", "1"}}};
+  ClientLease lease;
+  ASSERT_EQ(connectPath("/kivo/standin/a", &lease), 0);  // as a link to this cluster does
+  const std::shared_ptr<KivClient> idle = lease->shared_from_this();
+  lease = {};
+  ASSERT_TRUE(idle->isHardMount());
+  clock.Advance(std::chrono::minutes(31));
+  while (idle->isHardMount()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  ASSERT_EQ(connectPath("/kivo/standin/a", &lease), 0);
+  EXPECT_TRUE(lease->isHardMount());
 }
 
 }  // namespace

@@ -46,9 +46,10 @@ int Locate(const ClientLease& client, std::string_view path, Located* found,
   KivClntFileAttr* const attr = options.needsAttr ? &found->attr : nullptr;
   const auto lookUp = [&](KivClient& there, const std::string& name, std::string* trail) {
     found->attr = {};
-    const int err =
-        there.LookupFid(name, &found->fid, attr, trail,
-                        {.resolveLast = options.resolveLast, .skipCache = options.skipCache});
+    const int err = there.LookupFid(name, &found->fid, attr, trail,
+                                    {.resolveLast = options.resolveLast,
+                                     .skipCache = options.skipCache,
+                                     .maxChain = options.maxChain});
     return err != 0 || !attr || attr->valid ? err : there.GetAttr(found->fid, attr);
   };
   const int err = FollowClusters(client, path, found, lookUp);

@@ -33,6 +33,7 @@ struct LocateOptions {
   // Asks the servers for every name. For changes that would harm another file: somebody may have
   // put one in the place of what is remembered.
   bool skipCache = false;
+  int maxChain = 0;  // as in LookupOptions
 };
 
 // Does something with a path in the cluster to which it leads: `operation` tells by *trail and

@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -16,7 +17,11 @@ uint32_t RightsFor(hdfsStreamType type) {
 }
 
 int OpenLocated(const Located& found, hdfsStreamType type, std::unique_ptr<InodePlus>* file) {
-  if (found.attr.fileType == FTDirectory) return EISDIR;
+  if (found.attr.fileType == FTDirectory) {
+    if (type & OUTPUT_STREAM) return EISDIR;
+    KTRACE(Client, Err, "Open failed for file %s, attempt to open a directory", found.path.c_str());
+    return EINVAL;
+  }
   if (int err = hasAccess(*found.client, found.fid, RightsFor(type))) return err;
   InodeRef inode;
   if (int err = found.client->Open(found.fid, &inode, /*failIfNotRegular=*/true)) return err;
@@ -77,7 +82,7 @@ int create(const ClientLease& client, const std::string& path, hdfsStreamType ty
   Located found;
   return WithStaleRetry(client, path, &found, {.skipCache = true}, [&](const Located& located) {
     if (int err = OpenLocated(located, type, file)) return err;
-    if (options.keepContents || (*file)->inode().fileSize() == 0) return 0;
+    if (options.keepContents) return 0;
     KivClntFileAttr empty;
     empty.mask = TruncateBit;
     const int err = located.client->SetAttr(located.fid, empty);

@@ -225,5 +225,23 @@ TEST_F(PathOperations, EveryChunkOfAFileHasItsHosts) {
   EXPECT_EQ(blocks.size(), 1);
 }
 
+TEST_F(PathOperations, ADirectoryIsNotOpened) {
+  std::unique_ptr<InodePlus> file;
+  EXPECT_EQ(open(client, "/kivo", INPUT_STREAM, &file), EINVAL);
+  EXPECT_EQ(create(client, "/kivo", OUTPUT_STREAM, {}, &file), EISDIR);
+}
+
+TEST_F(PathOperations, OverwritingAnEmptyFileChangesItsTime) {
+  Write("/file", "");
+  KivClntFileAttr old;
+  old.mask = MtimeBit;
+  old.mtime = 1000;
+  ASSERT_EQ(setattr(client, "/file", old), 0);
+  Write("/file", "");
+  Located found;
+  ASSERT_EQ(lookupattr(client, "/file", &found), 0);
+  EXPECT_GT(found.attr.mtime, old.mtime);
+}
+
 }  // namespace
 }  // namespace kivo::fs
