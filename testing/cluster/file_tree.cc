@@ -189,6 +189,17 @@ uint64_t FileTree::CountPages(uint32_t cid) const {
   return pages;
 }
 
+std::vector<const Node*> FileTree::NodesOf(uint32_t cid, uint32_t first) const {
+  std::vector<const Node*> nodes;
+  for (const auto& [key, place] : places_) {
+    if (key >> 32 == cid && place.chunk < 0 && place.node->fid.cinum >= first) {
+      nodes.push_back(place.node.get());
+    }
+  }
+  std::ranges::sort(nodes, {}, &Node::fid);
+  return nodes;
+}
+
 std::string ReadFile(const Node& file, uint64_t offset, uint64_t count) {
   const uint64_t size = file.attr->size();
   if (offset >= size) return {};

@@ -98,6 +98,8 @@ class FileTree {
   void Remove(Node* node);
 
   uint64_t CountPages(uint32_t cid) const;  // of the files of a container
+  // The nodes of a container from an inode number on, in their order.
+  std::vector<const Node*> NodesOf(uint32_t cid, uint32_t first) const;
 
  private:
   struct Place {

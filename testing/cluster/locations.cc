@@ -26,20 +26,27 @@ uint64_t UsedMb(const StandInCluster& cluster, const StandInCluster::Volume* vol
   return pages * kPageSize >> 20;
 }
 
-void Describe(const StandInCluster::Volume& volume, diva::VolumeProperties* properties) {
+void Describe(StandInCluster& c, const StandInCluster::Volume& volume,
+              diva::VolumeProperties* properties) {
   properties->set_volumename(volume.name);
   properties->set_volumeid(volume.id);
   properties->set_rootcontainerid(volume.cids[0]);
-  properties->set_mounted(true);
-  volume.mount.Put(properties->mutable_mountdirfid());
+  if (volume.quotaMb != 0) properties->set_volumequotasizemb(volume.quotaMb);
+  properties->set_mounted(c.IsMounted(volume));
+  if (c.IsMounted(volume)) volume.mount.Put(properties->mutable_mountdirfid());
 }
 
 int LookUpContainers(StandInCluster& c, const diva::ContainerLookupRequest& request,
                      diva::ContainerLookupResponse& reply) {
   for (const uint32_t cid : request.containerid()) {
-    const auto found = c.containers.find(cid);
+    const auto snapshot = c.snapshots.find(cid);
+    const bool isSnapshot = snapshot != c.snapshots.end();
+    const auto found = c.containers.find(isSnapshot ? snapshot->second.cid : cid);
     if (found == c.containers.end()) return ENOENT;
-    c.Describe(found->second, reply.add_containers());
+    diva::ContainerInfo* info = reply.add_containers();
+    c.Describe(found->second, info);
+    info->set_containerid(cid);
+    if (isSnapshot) info->set_rwcontainerid(found->first);
   }
   return 0;
 }
@@ -93,7 +100,8 @@ int LookUpVolume(StandInCluster& c, const diva::VolumeLookupRequest& request,
   if (!volume) return ENOENT;
   diva::VolumeInfo* info = reply.mutable_volinfo();
   info->set_volumeid(volume->id);
-  Describe(*volume, info->mutable_volproperties());
+  Describe(c, *volume, info->mutable_volproperties());
+  info->mutable_volquota()->set_volumequotasizemb(volume->quotaMb);
   info->mutable_volquota()->set_volumeusedsizemb(UsedMb(c, volume));
   c.Describe(c.containers.at(volume->cids[0]), info->mutable_rootcontainer());
   return 0;
@@ -103,7 +111,7 @@ int LookUpVolumeProperties(StandInCluster& c, const diva::VolumePropertiesLookup
                            diva::VolumePropertiesLookupResponse& reply) {
   const auto* volume = c.FindVolume(request.volumeid(), "");
   if (!volume) return ENOENT;
-  Describe(*volume, reply.mutable_volproperties());
+  Describe(c, *volume, reply.mutable_volproperties());
   return 0;
 }
 
@@ -214,7 +222,6 @@ void ServeLocations(StandInCluster* c) {
   on(diva::VolumeLookupProc, LookUpVolume);
   on(diva::VolumePropertiesLookupProc, LookUpVolumeProperties);
   on(diva::VolumeContainersMapProc, ListContainers);
-  on(diva::SnapshotRemoveProc, Accept<diva::SnapshotRemoveRequest, diva::SnapshotRemoveResponse>);
   on(diva::ClusterGroupListProc,
      Accept<diva::ClusterGroupListRequest, diva::ClusterGroupListResponse>);
   on(diva::ClusterInfoProc, GetClusterInfo);

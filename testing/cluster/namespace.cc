@@ -1,32 +1,11 @@
 // What the file servers answer about names, directories and attributes.
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/access.h"
 #include "testing/cluster/standin_cluster.h"
 
 namespace kivo::fs::standin {
 namespace {
-
-constexpr int kReadAccess = 1;
-constexpr int kLookupAccess = 2;
-constexpr int kWriteAccess = 4;
-constexpr int kExecuteAccess = 32;
-
-constexpr char kAces[] = "ace";  // the attribute that holds access control expressions
-
-// Those of the access rights that the node's mode grants to the caller.
-uint32_t Granted(const Node& node, const CredentialsMsg& creds, uint32_t access) {
-  if (creds.uid() == 0) return access;
-  const auto& gids = creds.gids();
-  const int shift = creds.uid() == node.attr->uid()                                       ? 6
-                    : std::find(gids.begin(), gids.end(), node.attr->gid()) != gids.end() ? 3
-                                                                                          : 0;
-  const uint32_t mode = node.attr->mode() >> shift;
-  uint32_t granted = 0;
-  if (mode & 4) granted |= kReadAccess;
-  if (mode & 2) granted |= ~(kReadAccess | kLookupAccess | kExecuteAccess);
-  if (mode & 1) granted |= kLookupAccess | kExecuteAccess;
-  return access & granted;
-}
 
 bool MayChange(const Node& directory, const CredentialsMsg& creds) {
   constexpr int kNeeded = kWriteAccess | kLookupAccess;
@@ -78,9 +57,21 @@ int RemoveEntry(StandInCluster& c, Node* parent, const Request& request, Reply& 
 
 int VolumeOf(StandInCluster& c, const Node* node) { return c.containers.at(node->fid.cid).volume; }
 
-int Rename(StandInCluster& c, Node* to, const RenameRequest& request, RenameResponse& reply) {
-  Node* from = c.tree.Find(request.srcparent());
-  if (!from) return ESTALE;
+// What concerns two nodes is served by the master of either.
+int ReachBoth(StandInCluster& c, const Call& call, const FidMsg& a, Node** first, const FidMsg& b,
+              Node** second) {
+  const int err = c.Reach(call, a.cid(), kChanges);
+  if (err != 0 && c.Reach(call, b.cid(), kChanges) != 0) return err;
+  *first = c.tree.Find(a);
+  *second = c.tree.Find(b);
+  return *first && *second ? 0 : ESTALE;
+}
+
+int Rename(StandInCluster& c, const RenameRequest& request, RenameResponse& reply, Call& call) {
+  std::lock_guard lock(c.mutex);
+  Node *to, *from;
+  if (int err = ReachBoth(c, call, request.dstparent(), &to, request.srcparent(), &from))
+    return err;
   if (to->attr->type() != FTDirectory) return ENOTDIR;
   if (!IsName(request.srcname()) || !IsName(request.dstname())) return EINVAL;
   if (!MayChange(*from, request.creds()) || !MayChange(*to, request.creds())) return EACCES;
@@ -178,7 +169,7 @@ int Readdir(StandInCluster& c, Node* directory, const ReaddirRequest& request,
 // The path inside the volume. That of a volume's root directory is empty, except the cluster's.
 std::string PathOf(StandInCluster& c, const Node* node) {
   const auto& volume = c.volumes[VolumeOf(c, node)];
-  if (volume.mount == Fid() && node->fid == FileTree::Root(volume.cids[0])) return "/";
+  if (c.IsClusterRoot(volume) && node->fid == FileTree::Root(volume.cids[0])) return "/";
   std::string path;
   while (node && node->fid != Fid(node->attr->parent())) {
     path = "/" + node->name + path;
@@ -265,10 +256,14 @@ int CreateDevice(StandInCluster& c, Node* parent, const CreateDevRequest& reques
   });
 }
 
-int HardLink(StandInCluster& c, Node* directory, const HardLinkRequest& request,
-             HardLinkResponse& reply) {
-  Node* node = c.tree.Find(request.sourcefid());
-  if (!node) return ESTALE;
+int HardLink(StandInCluster& c, const HardLinkRequest& request, HardLinkResponse& reply,
+             Call& call) {
+  std::lock_guard lock(c.mutex);
+  Node *directory, *node;
+  if (int err =
+          ReachBoth(c, call, request.targetdirfid(), &directory, request.sourcefid(), &node)) {
+    return err;
+  }
   if (directory->attr->type() != FTDirectory) return ENOTDIR;
   if (!IsName(request.linkname())) return EINVAL;
   if (node->attr->type() == FTDirectory) return EPERM;
@@ -292,6 +287,48 @@ int Rmdir(StandInCluster& c, Node* parent, const RmdirRequest& request, RmdirRes
   return RemoveEntry(c, parent, request, reply, [](const Node& child) {
     if (child.attr->type() != FTDirectory) return ENOTDIR;
     return child.entries.empty() ? 0 : ENOTEMPTY;
+  });
+}
+
+template <class Request>
+Node* MakeVolumeLink(StandInCluster& c, Node* parent, const Request& request) {
+  Node* made = c.tree.Create(*parent, FTVolLink, parent->fid.cid);
+  made->attr->set_volname(request.volname());
+  *made->attr->mutable_vollinkattr() = request.sattr().vollinkattr();
+  return made;
+}
+
+bool IsMountPoint(StandInCluster& c, const Node& node) {
+  return node.attr->type() == FTVolLink && c.FindVolume(0, node.attr->volname())->mount == node.fid;
+}
+
+int Mount(StandInCluster& c, Node* parent, const VolMountRequest& request,
+          VolMountResponse& reply) {
+  StandInCluster::Volume* volume = c.FindVolume(0, request.volname());
+  if (!volume) return ENOENT;
+  if (c.IsMounted(*volume)) return EBUSY;
+  const int status =
+      CreateEntry(c, parent, request, reply, [&] { return MakeVolumeLink(c, parent, request); });
+  if (status == 0) volume->mount = reply.child();
+  return status;
+}
+
+int Unmount(StandInCluster& c, Node* parent, const VolUnmountRequest& request,
+            VolUnmountResponse& reply) {
+  return RemoveEntry(c, parent, request, reply,
+                     [&](const Node& child) { return IsMountPoint(c, child) ? 0 : EINVAL; });
+}
+
+int LinkVolume(StandInCluster& c, Node* parent, const VolLinkAddRequest& request,
+               VolLinkAddResponse& reply) {
+  if (!c.FindVolume(0, request.volname())) return ENOENT;
+  return CreateEntry(c, parent, request, reply, [&] { return MakeVolumeLink(c, parent, request); });
+}
+
+int UnlinkVolume(StandInCluster& c, Node* parent, const VolLinkRemoveRequest& request,
+                 VolLinkRemoveResponse& reply) {
+  return RemoveEntry(c, parent, request, reply, [&](const Node& child) {
+    return child.attr->type() == FTVolLink && !IsMountPoint(c, child) ? 0 : EINVAL;
   });
 }
 
@@ -361,10 +398,14 @@ void ServeNamespace(StandInCluster* c) {
   c->onNode(S3CreateBucketDirProc, &MkdirRequest::parent, kChanges, CreateBucket);
   c->onNode(SymlinkProc, &SymlinkRequest::parent, kChanges, Symlink);
   c->onNode(CreateDevProc, &CreateDevRequest::parent, kChanges, CreateDevice);
-  c->onNode(HardLinkProc, &HardLinkRequest::targetdirfid, kChanges, HardLink);
+  c->onCall(HardLinkProc, HardLink);
   c->onNode(UnlinkProc, &UnlinkRequest::parent, kChanges, Unlink);
   c->onNode(RmdirProc, &RmdirRequest::parent, kChanges, Rmdir);
-  c->onNode(RenameProc, &RenameRequest::dstparent, kChanges, Rename);
+  c->onCall(RenameProc, Rename);
+  c->onNode(VolMountProc, &VolMountRequest::parent, kChanges, Mount);
+  c->onNode(VolUnmountProc, &VolUnmountRequest::parent, kChanges, Unmount);
+  c->onNode(VolLinkAddProc, &VolLinkAddRequest::parent, kChanges, LinkVolume);
+  c->onNode(VolLinkRemoveProc, &VolLinkRemoveRequest::parent, kChanges, UnlinkVolume);
   c->onNode(ReadlinkProc, &ReadlinkRequest::node, kReads, Readlink);
   c->onNode(ReaddirProc, &ReaddirRequest::parent, kReads, Readdir);
   c->onNode(GetPathForFidProc, &GetPathForFidRequest::node, kReads, GetPathForFid);

@@ -38,6 +38,8 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
   ServeData(this);
   ServeLocations(this);
   tables_ = std::make_unique<Tables>(this);
+  ServeAccess(this);
+  ServeSnapshots(this);
   std::lock_guard lock(mutex);  // the first servers speak of the others
   // The servers of the location service have numbers that hold no container.
   for (int i = -options_.divas; i < options_.servers; ++i) {
@@ -82,6 +84,11 @@ int StandInCluster::NewVolume(const std::string& name) {
   attr->set_cancompress(options_.compressor != 0);
   attr->set_compressortype(options_.compressor);
   return id;
+}
+
+int StandInCluster::MakeVolume(const std::string& name) {
+  std::lock_guard lock(mutex);
+  return NewVolume(name);
 }
 
 void StandInCluster::AddVolume(const std::string& name, const std::string& path) {

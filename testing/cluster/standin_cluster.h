@@ -59,6 +59,11 @@ class StandInCluster : public Procedures {
 
   // A new volume, reached by a volume link at `path`, whose directory exists.
   void AddVolume(const std::string& name, const std::string& path);
+  // One that is not mounted. Returns its number.
+  int MakeVolume(const std::string& name);
+
+  // A new security policy, and its id. One that is refused can't be given to files.
+  uint32_t AddPolicy(const std::string& name, bool isRefused = false);
 
   // Gives a container to other servers, the first its master. 2049 holds the root directory.
   void MoveContainer(uint32_t cid, std::vector<int> servers);
@@ -80,12 +85,28 @@ class StandInCluster : public Procedures {
     std::string name;
     Fid mount;                   // the volume link that leads to it
     std::vector<uint32_t> cids;  // the first holds the root directory
+    uint64_t quotaMb = 0;        // 0: none
+  };
+  struct Policy {
+    std::string name;
+    bool isRefused;
+  };
+  struct Snapshot {
+    uint32_t cid;  // the first of its volume
+    std::string name;
+    uint64_t verifier;
+    bool inProgress;
   };
 
   std::mutex mutex;
   FileTree tree;
   std::map<uint32_t, Container> containers;
   std::map<int, Volume> volumes;
+  std::map<uint32_t, Policy> policies;
+  std::map<uint32_t, std::vector<uint32_t>> composites;  // lists of policies
+  std::map<uint32_t, Snapshot> snapshots;                // by id, which is their container's too
+  uint32_t lastSnapshot = 256'000'048;
+  int snapshotsToStall = 0;  // so many of the next ones never get finished
 
   // Serves a procedure of the file servers by a function that takes the mutex itself.
   template <class Request, class Reply>
@@ -135,6 +156,8 @@ class StandInCluster : public Procedures {
   Node* Walk(const std::string& path);
   // By its number, or else its name. Null when there is none.
   Volume* FindVolume(int id, const std::string& name);
+  bool IsClusterRoot(const Volume& volume) const { return volume.id == volumes.begin()->first; }
+  bool IsMounted(const Volume& volume) { return IsClusterRoot(volume) || tree.Find(volume.mount); }
 
   // Whether the server that was asked may answer for a container. Returns 19 when it does not hold
   // it, 3 when it is to change it and is not the master. The second finds a node, too.
@@ -160,5 +183,7 @@ class StandInCluster : public Procedures {
 void ServeNamespace(StandInCluster* cluster);
 void ServeData(StandInCluster* cluster);
 void ServeLocations(StandInCluster* cluster);
+void ServeAccess(StandInCluster* cluster);
+void ServeSnapshots(StandInCluster* cluster);
 
 }  // namespace kivo::fs::standin

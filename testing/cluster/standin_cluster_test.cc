@@ -33,6 +33,7 @@ CreateResponse Create(BareUser& user, const Fid& parent, const std::string& name
   parent.Put(request.mutable_parent());
   request.set_name(name);
   request.mutable_sattr()->set_mode(0640);
+  request.set_needrespattrs(true);
   return user.Ask<CreateResponse>(CreateProc, request);
 }
 
@@ -147,6 +148,7 @@ TEST(StandInCluster, NamesComeMoveAndGo) {
   *link.mutable_sourcefid() = made.child();
   kRoot.Put(link.mutable_targetdirfid());
   link.set_linkname("h");
+  link.set_needrespattrs(true);
   EXPECT_EQ(user.Ask<HardLinkResponse>(HardLinkProc, link).postsourceattr().nlink(), 2u);
   EXPECT_EQ(user.Unlink(b, "g"), 0);
   EXPECT_EQ(user.Write(made.child(), 0, "still there"), 0);
@@ -171,7 +173,7 @@ TEST(StandInCluster, ListingsSurviveRemovals) {
     ASSERT_GT(reply.ent_size(), 0);
     for (const ReaddirEnt& entry : reply.ent()) {
       EXPECT_TRUE(names.insert(entry.name()).second);
-      EXPECT_EQ(entry.attr().type(), entry.name()[0] == '.' ? FTDirectory : FTRegular);
+      EXPECT_FALSE(entry.has_attr()) << "nobody asked for them";
       request.set_cookie(entry.cookie());
       user.Unlink(directory, entry.name());  // refused for "." and ".."
     }
@@ -213,6 +215,7 @@ TEST(StandInCluster, FilesHoldWhatWasWritten) {
   SetattrRequest cut;
   file.Put(cut.mutable_node());
   cut.mutable_sattr()->set_size64(50'000);
+  cut.set_needrespattrs(true);
   EXPECT_EQ(user.Ask<SetattrResponse>(SetattrProc, cut).attr().size(), 50'000u);
   EXPECT_EQ(cluster.Contents("/f"), expected.substr(0, 50'000));
 }

@@ -6,18 +6,17 @@
 #include <cstdarg>
 #include <cstdint>
 #include <cstdio>
-#include <cstdlib>
+#include <unordered_map>
 #include <vector>
 
+#include "fs/common/ace/ace_tokens.h"
 #include "fs/common/host_users.h"
 
 namespace kivo::fs {
 namespace {
 
 constexpr std::string_view kOperators = "&|!()";
-constexpr std::string_view kOperands = "agmrsu";  // what they begin with
 constexpr std::string_view kBlanks = " \t\n\v\f\r";
-constexpr size_t kMaxRole = 64;
 
 __attribute__((format(printf, 2, 3))) int Fail(int err, const char* format, ...) {
   va_list arguments;
@@ -41,15 +40,6 @@ bool IsId(std::string_view text) {
   return Parse(text, &id) && id != UINT32_MAX;
 }
 
-bool IsRole(std::string_view text) {
-  const auto isAllowed = [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-           c == '_';
-  };
-  return !text.empty() && text.size() <= kMaxRole &&
-         std::all_of(text.begin(), text.end(), isAllowed);
-}
-
 // ---- From what people write
 
 struct Unit {
@@ -68,9 +58,15 @@ int PutAmount(const std::string& operand, std::string* out) {
   const char kind = operand[0];
   for (const Unit& unit : kUnits) {
     if (unit.kind != kind || unit.name != operand.back()) continue;
-    const int64_t count = strtoll(operand.c_str() + 2, nullptr, 10);
+    // Nothing may be skipped: "s:10mb" is not meant to be 10 bytes.
+    std::string_view digits = std::string_view(operand).substr(2, operand.size() - 3);
+    if (digits.starts_with('+')) digits.remove_prefix(1);
+    if (digits.empty() || !IsNumber(digits)) {
+      return Fail(EINVAL, "Expected a number before the unit exp: %s\n", operand.c_str());
+    }
+    uint64_t count;
     const uint64_t most = (kind == 's' ? INT64_MAX : kMaxSeconds) / unit.factor;
-    if (count < 0 || static_cast<uint64_t>(count) > most) {
+    if (!Parse(digits, &count) || count > most) {
       return Fail(EINVAL, "Value out of range exp: %s\n", operand.c_str());
     }
     *out += {' ', kind, ':'};
@@ -84,30 +80,39 @@ int PutAmount(const std::string& operand, std::string* out) {
               operand.c_str());
 }
 
-int PutUserOrGroup(const std::string& operand, std::string* out) {
+int convertToId(const std::string& operand, std::string* out) {
   const std::string name = operand.substr(2);
   if (IsNumber(name)) {
     if (!IsId(name)) return Fail(EINVAL, "Value out of range exp: %s\n", operand.c_str());
     *out += ' ' + operand;
     return 0;
   }
-  HostUser user;
-  HostGroup group;
-  const bool isUser = operand[0] == 'u';
-  if (isUser ? FindHostUser(name.c_str(), &user) : FindHostGroup(name.c_str(), &group)) {
-    return Fail(
-        ENOENT,
-        isUser ? "Failed to resolve uid for user: %s\n" : "Failed to resolve gid for group: %s\n",
-        name.c_str());
-  }
-  *out += (isUser ? " u:" : " g:") + std::to_string(isUser ? user.uid : group.gid);
+  uint32_t id;
+  const auto find = operand[0] == 'u' ? AceUtils::GetUserId : AceUtils::GetGroupId;
+  if (int err = find(name.c_str(), &id)) return err;
+  *out += ' ' + operand.substr(0, 2) + std::to_string(id);
   return 0;
 }
 
-int PutOperand(const std::string& operand, std::string* out) {
+int PutRole(const std::string& operand, std::string* out) {
+  const auto bad =
+      std::find_if_not(operand.begin() + 2, operand.end(), AceTokenList::IsRoleCharacter);
+  if (bad != operand.end()) {
+    return Fail(EINVAL,
+                "Expected alphanumaric or '-' or '_' only for role names char: %c exp: %s\n", *bad,
+                operand.c_str());
+  }
+  if (operand.size() - 2 > AceTokenList::kMaxRole) {  // nobody could read it again
+    return Fail(EINVAL, "Role name too long exp: %s\n", operand.c_str());
+  }
+  *out += ' ' + operand;
+  return 0;
+}
+
+int checkExpression(const std::string& operand, std::string* out) {
   const char* text = operand.c_str();
   if (operand[0] == 'p') return Fail(EINVAL, "Expected 'p' to be by itself. exp: %s\n", text);
-  if (kOperands.find(operand[0]) == kOperands.npos) {
+  if (!AceTokenList::IsOperand(operand[0])) {
     return Fail(EINVAL, "Expected permission to start with one of 'ugrpms' exp: %s\n", text);
   }
   if (operand.size() < 2 || operand[1] != ':') {
@@ -117,40 +122,43 @@ int PutOperand(const std::string& operand, std::string* out) {
     return Fail(EINVAL, "Expected username/groupname/rolename/mtime/atime to follow ':' exp: %s\n",
                 text);
   }
-  if (operand[0] == 'u' || operand[0] == 'g') return PutUserOrGroup(operand, out);
-  if (operand[0] != 'r') return PutAmount(operand, out);
-  if (!IsRole(std::string_view(operand).substr(2))) {
-    return Fail(EINVAL, "Expected alphanumaric or '-' or '_' only for role names exp: %s\n", text);
-  }
-  *out += ' ' + operand;
-  return 0;
+  if (operand[0] == 'u' || operand[0] == 'g') return convertToId(operand, out);
+  return operand[0] == 'r' ? PutRole(operand, out) : PutAmount(operand, out);
 }
 
 // ---- From what files keep
 
-// Whether a token begins there. Blanks between tokens can be missing.
-bool IsNextTokenStart(std::string_view ace, size_t at) {
-  if (at == ace.size()) return true;
-  return ace[at] == ' ' || ace[at] == '&' || ace[at] == '|' || ace[at] == '!' ||
-         (at + 1 < ace.size() && ace[at + 1] == ':' && kOperands.find(ace[at]) != kOperands.npos);
-}
-
-bool RenderOperand(char kind, std::string_view value, std::string* text) {
-  *text = {kind, ':'};
-  uint64_t size;
-  if (kind == 'r' ? !IsRole(value) : kind == 's' ? !Parse(value, &size) : !IsId(value))
-    return false;
-  HostUser user;
-  HostGroup group;
-  uint32_t id = 0;
-  if (kind == 'u' && Parse(value, &id) && FindHostUser(id, &user) == 0) {
-    *text += user.name;
-  } else if (kind == 'g' && Parse(value, &id) && FindHostGroup(id, &group) == 0) {
-    *text += group.name;
-  } else {
-    *text += value;
+// Puts each operator where people write it, with parentheses around those that have two operands.
+// No recursion: a server may send an expression of any depth.
+AceTokenList InWrittenOrder(const std::vector<AceToken>& tokens) {
+  // An operator's last operand ends right before it. The first of two ends before that one begins.
+  std::vector<size_t> begins(tokens.size());
+  for (size_t i = 0; i < tokens.size(); ++i) {
+    const char type = static_cast<char>(tokens[i].tokenType);
+    begins[i] = !AceTokenList::IsOperator(type) ? i
+                : type == '!'                   ? begins[i - 1]
+                                                : begins[begins[i - 1] - 1];
   }
-  return true;
+
+  enum class Step { kWhole, kOperator, kClose };
+  std::vector<std::pair<Step, size_t>> steps = {{Step::kWhole, tokens.size() - 1}};
+  AceTokenList written;
+  while (!steps.empty()) {
+    const auto [step, i] = steps.back();
+    steps.pop_back();
+    const AceToken::TokenType type = tokens[i].tokenType;
+    if (step == Step::kClose) {
+      written.Insert({AceToken::CLOSE_BRACKET});
+    } else if (step == Step::kWhole && (type == AceToken::AND || type == AceToken::OR)) {
+      written.Insert({AceToken::OPEN_BRACKET});
+      steps.insert(steps.end(),
+                   {{Step::kClose, i}, {Step::kOperator, i}, {Step::kWhole, begins[i - 1] - 1}});
+    } else {
+      written.Insert(tokens[i]);
+      if (begins[i] != i) steps.emplace_back(Step::kWhole, i - 1);
+    }
+  }
+  return written;
 }
 
 }  // namespace
@@ -161,9 +169,11 @@ int AceUtils::ToPostFix(std::string_view inFix, std::string* postFix) {
     *postFix = inFix;
     return 0;
   }
+  // A name would end at a zero byte, and be that of somebody else.
+  if (inFix.empty() || inFix.find('\0') != inFix.npos)
+    return Fail(EINVAL, "Invalid inFix string\n");
   std::string text(inFix);
   std::erase_if(text, [](char c) { return kBlanks.find(c) != kBlanks.npos; });
-  if (text.empty()) return Fail(EINVAL, "Invalid inFix string\n");
 
   std::string pending;  // operators and open parentheses
   const auto put = [&] {
@@ -179,7 +189,9 @@ int AceUtils::ToPostFix(std::string_view inFix, std::string* postFix) {
         return Fail(EINVAL, "Expected operator and got expression instead index %d\n", index);
       }
       const size_t end = std::min(text.find_first_of(kOperators, i), text.size());
-      if (int err = PutOperand(text.substr(i, end - i), postFix)) return err;
+      if (int err = checkExpression(text.substr(i, end - i), postFix)) {
+        return Fail(err, "checkExpression failed\n");
+      }
       expectOper = true;
       i = end;
       continue;
@@ -187,10 +199,16 @@ int AceUtils::ToPostFix(std::string_view inFix, std::string* postFix) {
     ++i;
     if (c == '(' || c == '!') {
       if (expectOper) {
-        return Fail(EINVAL, "Expected an operator before '%c' index: %d\n", c, index);
+        return Fail(EINVAL,
+                    c == '!' ? "Expected 'not' to proceed expression index:%d\n"
+                             : "Expected parentheses to follow operator index: %d\n",
+                    index);
       }
       pending += c;
       continue;
+    }
+    if (!expectOper && c == ')') {
+      return Fail(EINVAL, "Expected expression to proceed end parentheses index: %d\n", index);
     }
     if (!expectOper) {
       return Fail(EINVAL, "Expected expression, operator \" %c \" was given\n", c);
@@ -218,37 +236,56 @@ int AceUtils::ToPostFix(std::string_view inFix, std::string* postFix) {
   return pending.empty() ? 0 : Fail(EINVAL, "Mismatched parentheses index: %d\n", length);
 }
 
-int AceUtils::ToInfix(std::string_view ace, std::string* infixExpr) {
-  if (ace == "p") {
-    *infixExpr = ace;
-    return 0;
+int AceUtils::GetUserId(const char* userName, uint32_t* uid) {
+  HostUser user;
+  if (FindHostUser(userName, &user) != 0) {
+    return Fail(ENOENT, "Failed to resolve uid for user: %s\n", userName);
   }
-  std::vector<std::string> operands;
-  for (size_t i = 0; (i = ace.find_first_not_of(' ', i)) != ace.npos;) {
-    const char c = ace[i];
-    if (c == '!') {
-      if (operands.empty()) return -1;
-      operands.back().insert(0, "!");
-      ++i;
-    } else if (c == '&' || c == '|') {
-      if (operands.size() < 2) return -1;
-      const std::string right = std::move(operands.back());
-      operands.pop_back();
-      operands.back() = '(' + operands.back() + ' ' + c + ' ' + right + ')';
-      ++i;
-    } else {
-      if (!IsNextTokenStart(ace, i)) return -1;
-      size_t end = i + 2;
-      while (!IsNextTokenStart(ace, end)) ++end;
-      std::string text;
-      if (!RenderOperand(c, ace.substr(i + 2, end - i - 2), &text)) return -1;
-      operands.push_back(std::move(text));
-      i = end;
-    }
-  }
-  if (operands.size() != 1) return -1;
-  *infixExpr = std::move(operands.front());
+  if (uid) *uid = user.uid;
   return 0;
+}
+
+int AceUtils::GetGroupId(const char* groupName, uint32_t* gid) {
+  HostGroup group;
+  if (FindHostGroup(groupName, &group) != 0) {
+    return Fail(ENOENT, "Failed to resolve gid for group: %s\n", groupName);
+  }
+  if (gid) *gid = group.gid;
+  return 0;
+}
+
+int AceUtils::ToInfix(std::string_view ace, std::string* infixExpr) {
+  const std::optional<AceTokenList> list = AceTokenList::ParseAceExpr(ace);
+  if (!list || list->tokens().empty()) return -1;
+  *infixExpr = GetInfixExprFromTokenList(InWrittenOrder(list->tokens()));
+  return 0;
+}
+
+std::string AceUtils::GetInfixExprFromTokenList(const AceTokenList& list) {
+  std::unordered_map<uint64_t, std::string> names;  // the host is asked once for each
+  std::string text;
+  for (const AceToken& token : list.tokens()) {
+    if (token.tokenType != AceToken::USER && token.tokenType != AceToken::GROUP) {
+      text += GetTokenStr(token);
+      continue;
+    }
+    std::string& name = names[static_cast<uint64_t>(token.tokenType) << 32 | token.id];
+    if (name.empty()) name = GetTokenStr(token);
+    text += name;
+  }
+  return text;
+}
+
+std::string AceUtils::GetTokenStr(const AceToken& token) {
+  const char type = static_cast<char>(token.tokenType);
+  if (type == '&' || type == '|') return {' ', type, ' '};
+  if (!AceTokenList::IsOperand(type)) return {type};
+  const std::string kind = {type, ':'};
+  if (HostUser user; type == 'u' && FindHostUser(token.id, &user) == 0) return kind + user.name;
+  if (HostGroup group; type == 'g' && FindHostGroup(token.id, &group) == 0)
+    return kind + group.name;
+  if (!token.role.empty()) return kind + token.role;
+  return kind + std::to_string(type == 's' ? token.id64 : token.id);
 }
 
 }  // namespace kivo::fs

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
+#include "fs/common/ace/ace_tokens.h"
+
 namespace kivo::fs {
 namespace {
 
@@ -14,7 +18,7 @@ TEST(AceUtils, ExpressionsAreStoredWithNumbersBehindTheirOperands) {
   } kCases[] = {
       {"p", "p", "p"},
       {"  u: ro ot ", " u:0", "u:root"},
-      {"u:0424242", " u:0424242", "u:0424242"},
+      {"u:0424242", " u:0424242", "u:424242"},
       {"u:root & (g:424242 | !r:ops-team_2)", " u:0 g:424242 r:ops-team_2 ! | &",
        "(u:root & (g:424242 | !r:ops-team_2))"},
       {"!!g:root & u:424241 & u:424242", " g:0 ! ! u:424241 & u:424242 &",
@@ -37,14 +41,15 @@ TEST(AceUtils, ExpressionsAreStoredWithNumbersBehindTheirOperands) {
 
 TEST(AceUtils, ExpressionsWithoutSenseAreRefused) {
   std::string text;
-  for (const char* written : {"",           "   ",         " p",
-                              "px",         "u:0 & p",     "u",
-                              "u:",         "x:1",         "u:0 & g:0 | r:a",
-                              "u:0 &",      "& u:0",       "()",
-                              "(u:0",       "u:0)",        "(u:0)(g:0)",
-                              "(u:0) g:0",  "u:0 !g:0",    "m:5",
-                              "m:99999d",   "s:-1b",       "s:99999999999g",
-                              "r:bad.role", "u:4294967295"}) {
+  for (const char* written : {"",           "   ",          " p",
+                              "px",         "u:0 & p",      "u",
+                              "u:",         "x:1",          "u:0 & g:0 | r:a",
+                              "u:0 &",      "& u:0",        "()",
+                              "(u:0",       "u:0)",         "(u:0)(g:0)",
+                              "(u:0) g:0",  "u:0 !g:0",     "m:5",
+                              "m:99999d",   "s:-1b",        "s:99999999999g",
+                              "r:bad.role", "u:4294967295", "s:10mb",
+                              "m:1h30s",    "a:d"}) {
     EXPECT_EQ(AceUtils::ToPostFix(written, &text), EINVAL) << written;
   }
   EXPECT_EQ(AceUtils::ToPostFix("u:no such user", &text), ENOENT);
@@ -52,6 +57,36 @@ TEST(AceUtils, ExpressionsWithoutSenseAreRefused) {
                              " u:4294967295", " u:x", " u:", " r:x.y", "(u:1)"}) {
     EXPECT_EQ(AceUtils::ToInfix(stored, &text), -1) << stored;
   }
+}
+
+TEST(AceUtils, ALongExpressionIsRenderedAtOnce) {
+  constexpr size_t kOperators = 200'000;  // in quadratic time they take minutes
+  std::string stored = "r:a", text;
+  for (size_t i = 0; i < kOperators; ++i) stored += "r:a&";
+  ASSERT_EQ(AceUtils::ToInfix(stored, &text), 0);
+  EXPECT_EQ(text.find_first_not_of('('), kOperators);
+  EXPECT_TRUE(text.ends_with("r:a) & r:a)"));
+  const auto list = AceTokenList::ParseAceExpr(stored);
+  EXPECT_TRUE(list->hasOnlyAnds() && !list->hasOnlyORs());
+}
+
+TEST(AceUtils, WhateverIsStoredCanBeReadAgain) {
+  const char* const kPieces[] = {"u:1", "g:", "r:a", "m:2s", "s:", "7", "k", "&",   "&",
+                                 "|",   "!",  "(",   ")",    " ",  "p", ":", "\xff"};
+  std::minstd_rand random(1);
+  testing::internal::CaptureStderr();
+  int accepted = 0;
+  for (int i = 0; i < 20'000; ++i) {
+    std::string text, stored, shown;
+    for (int n = random() % 8; n > 0; --n) text += kPieces[random() % std::size(kPieces)];
+    EXPECT_EQ(AceUtils::ToInfix(text, &shown) == 0,
+              !text.empty() && AceTokenList::IsAceExprValid(text));
+    if (AceUtils::ToPostFix(text, &stored) != 0) continue;
+    ++accepted;
+    EXPECT_EQ(AceUtils::ToInfix(stored, &shown), 0) << text;
+  }
+  testing::internal::GetCapturedStderr();
+  EXPECT_GT(accepted, 100);
 }
 
 }  // namespace

@@ -585,7 +585,7 @@ TEST_F(DivaAccessTest, TellsOfClusterVolumesAndUsers) {
   diva::VolumeContainersMapResponse containers;
   cluster.diva(0).Inject(DivaProgramId, diva::VolumeContainersMapProc, Fault::Status(EIO));
   EXPECT_EQ(access->ListVolumeContainers(kRootCid, 0, &containers), EIO);
-  EXPECT_EQ(access->DeleteSnapshot(5, CredentialsMsg()), 0);
+  EXPECT_EQ(access->DeleteSnapshot(5, CredentialsMsg()), ENOENT);
   EXPECT_EQ(cluster.requests<diva::SnapshotRemoveRequest>(DivaProgramId, diva::SnapshotRemoveProc)
                 .back()
                 .snapshotid(),
