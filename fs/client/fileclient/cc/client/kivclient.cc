@@ -17,7 +17,6 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/lookupcache.h"
 #include "fs/client/fileclient/cc/names/namecaches.h"
-#include "fs/client/fileclient/cc/names/policycache.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
 #include "fs/client/util/client_debug_program.h"
 #include "fs/common/cluster/diva_ip_port_info.h"
@@ -75,10 +74,6 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
       volumeCache_(std::make_unique<VolumeCache>()),
       pathCache_(std::make_unique<PathCache>()),
       uidCache_(std::make_unique<UidCache>(*this)),
-      policyNameToIdCache_(std::make_unique<PolicyNameToIdCache>()),
-      policyIdToNameCache_(std::make_unique<PolicyIdToNameCache>()),
-      compositeIdToPolicyIdCache_(std::make_unique<CompositeIdToPolicyIdCache>()),
-      policyIdToCompositeIdCache_(std::make_unique<PolicyIdToCompositeIdCache>()),
       ticketPushes_(std::make_shared<std::atomic<int>>(0)) {
   if (access(tokenPath.c_str(), R_OK) == 0) tokenPath_ = std::move(tokenPath);
   SetProcessUser(HostsUser());

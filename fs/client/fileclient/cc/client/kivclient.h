@@ -17,6 +17,7 @@
 #include <string_view>
 #include <vector>
 
+#include "fs/client/fileclient/cc/access/access_control.h"
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/base/thread_identity.h"
@@ -59,14 +60,11 @@ class LookupCache;
 class VolumeCache;
 class PathCache;
 class UidCache;
-class PolicyNameToIdCache;
-class PolicyIdToNameCache;
-class CompositeIdToPolicyIdCache;
-class PolicyIdToCompositeIdCache;
 
 class KivClient : public std::enable_shared_from_this<KivClient>,
-                  public FileNames,  // namespace/
-                  public FileData {  // data/
+                  public FileNames,      // namespace/
+                  public AccessControl,  // access/
+                  public FileData {      // data/
  public:
   // ==== Opening and closing (client/)
 
@@ -145,10 +143,6 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   std::unique_ptr<VolumeCache> volumeCache_;
   std::unique_ptr<PathCache> pathCache_;
   std::unique_ptr<UidCache> uidCache_;
-  std::unique_ptr<PolicyNameToIdCache> policyNameToIdCache_;
-  std::unique_ptr<PolicyIdToNameCache> policyIdToNameCache_;
-  std::unique_ptr<CompositeIdToPolicyIdCache> compositeIdToPolicyIdCache_;
-  std::unique_ptr<PolicyIdToCompositeIdCache> policyIdToCompositeIdCache_;
 
   // ==== Who asks (call/)
 

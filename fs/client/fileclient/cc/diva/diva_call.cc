@@ -75,6 +75,17 @@ bool NeedsMasterDiva(uint16_t program, uint16_t procedure) {
   return program == DivaProgramId && std::ranges::count(kForMaster, procedure) != 0;
 }
 
+DivaPolicy PlainDivaPolicy(uint16_t program, uint16_t procedure, bool needsMaster) {
+  return {.procedure = procedure,
+          .name = "DIVA request",
+          .program = program,
+          .needsMaster = needsMaster,
+          .callerJudges = true,
+          .retryAgain = true,
+          .maxNotReady = 4,
+          .endsWithEagain = true};
+}
+
 DivaPolicy CallbackDivaPolicy(uint16_t program, uint16_t procedure, const char* name) {
   return {.procedure = procedure,
           .name = name,
@@ -166,15 +177,7 @@ int DivaAccess::SendReqToDIVAWithErrorHandling(uint16_t program, uint16_t proced
                                                const google::protobuf::MessageLite& request,
                                                google::protobuf::MessageLite* response,
                                                bool needsMaster, GetStatusFn getStatus) {
-  const DivaPolicy policy{.procedure = procedure,
-                          .name = "DIVA request",
-                          .program = program,
-                          .needsMaster = needsMaster,
-                          .callerJudges = true,
-                          .retryAgain = true,
-                          .maxNotReady = 4,
-                          .endsWithEagain = true};
-  return Call(policy, request, response, getStatus);
+  return Call(PlainDivaPolicy(program, procedure, needsMaster), request, response, getStatus);
 }
 
 int DivaAccess::MakeDIVARpcCall(uint16_t procedure, const google::protobuf::MessageLite& request,

@@ -44,6 +44,8 @@ struct DivaPolicy {
 
 // Whether only the master can answer the procedure.
 bool NeedsMasterDiva(uint16_t program, uint16_t procedure);
+// That of DivaAccess::SendReqToDIVAWithErrorHandling.
+DivaPolicy PlainDivaPolicy(uint16_t program, uint16_t procedure, bool needsMaster);
 // How the entries with a callback try any request.
 DivaPolicy CallbackDivaPolicy(uint16_t program, uint16_t procedure, const char* name);
 

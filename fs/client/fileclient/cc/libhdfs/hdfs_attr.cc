@@ -17,12 +17,16 @@ using namespace kivo::fs;
 
 namespace {
 
-// An extended attribute belongs to a link, not to where it leads.
+// An extended attribute belongs to a link, not to where it leads. Before one is `changed` that
+// says who may use a file, the servers are asked which file has the name now.
 template <class Operation>
-int OnXattr(const PathCall& call, Operation operation) {
+int OnXattr(const PathCall& call, std::string_view changed, Operation operation) {
   Located file;
-  const LocateOptions options{.resolveLast = false, .needsAttr = false};
-  return Report(WithStaleRetry(*call.client, call.path, &file, options, operation));
+  const bool changesRights = KivClient::GovernsAccess(changed);
+  const LocateOptions options{.resolveLast = false, .needsAttr = false, .skipCache = changesRights};
+  const int err = WithStaleRetry(*call.client, call.path, &file, options, operation);
+  if (err == 0 && changesRights) file.client->PurgeFidCacheEntries({&file.path, 1});
+  return Report(err);
 }
 
 }  // namespace
@@ -104,9 +108,9 @@ KIVO_EXPORT int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int 
   if (!name || nameLen < 1 || !value || valueLen < 1) {
     return Refuse("NULL name or value or value length");
   }
-  return OnXattr(call, [&](const Located& file) {
-    return file.client->SetXAttr(file.fid, std::string(name, nameLen),
-                                 std::string(value, valueLen));
+  const std::string_view changed(name, nameLen);
+  return OnXattr(call, changed, [&](const Located& file) {
+    return file.client->SetXAttr(file.fid, changed, std::string_view(value, valueLen));
   });
 }
 
@@ -116,7 +120,7 @@ KIVO_EXPORT int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char
   if (!call) return -1;
   if (!name || (!val && size != 0)) return Refuse("NULL name or value");
   std::string value;
-  if (OnXattr(call,
+  if (OnXattr(call, {},
               [&](const Located& file) { return file.client->GetXAttr(file.fid, name, &value); })) {
     return -1;
   }

@@ -3,7 +3,6 @@
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/names/lookupcache.h"
 #include "fs/client/fileclient/cc/names/namecaches.h"
-#include "fs/client/fileclient/cc/names/policycache.h"
 
 namespace kivo::fs {
 namespace {
@@ -129,18 +128,6 @@ TEST(PathCache, KeepsWhatWasUsedLast) {
   cache.CreatePathCacheEntry({2, 1, 1}, {"new"});
   EXPECT_TRUE(cache.GetPathFromCache({1, 1, 1}, names, &path));
   EXPECT_FALSE(cache.GetPathFromCache({1, 2, 1}, names, &path));
-}
-
-TEST(PolicyCaches, TellIdsAndNames) {
-  PolicyIdToCompositeIdCache composites;
-  composites.Insert({3, 7}, 11);
-  composites.Insert({3, 7}, 12);
-  composites.Insert({}, 13);
-  EXPECT_EQ(composites.size(), 2u);
-  EXPECT_EQ(composites.Lookup({3, 7}), 12u);
-  EXPECT_EQ(composites.Lookup({7, 3}), 0u);
-  EXPECT_EQ(composites.Lookup({}), 13u);
-  EXPECT_EQ(PolicyIdToNameCache().Lookup(1), "");
 }
 
 }  // namespace

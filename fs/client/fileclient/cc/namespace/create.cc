@@ -1,9 +1,8 @@
 // New files, devices and links.
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/names/namecaches.h"
 #include "fs/client/fileclient/cc/namespace/entries.h"
-#include "fs/common/errors.h"
-#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 namespace {
@@ -17,32 +16,72 @@ void Stamp(SetattrMsg* sattr) {
   }
 }
 
+bool HasStamp(const AttrMsg& there, const SetattrMsg& mine) {
+  const auto same = [](const FileTimeMsg& a, const FileTimeMsg& b) {
+    return a.sec() == b.sec() && a.husec() == b.husec();
+  };
+  return there.size() == 0 && same(there.mtime(), mine.mtime()) &&
+         same(there.atime(), mine.atime());
+}
+
+// Remembers the path that the caller knows of an entry. Its directories are not known, so it counts
+// until one of its names is removed from any.
+void RememberPath(Op& op, std::string_view path, const LookupCache::Mark entry, const Fid& fid,
+                  const LookupCache::Moment& asked) {
+  FidOfPath known{fid, op.uid(), asked, {entry}};
+  for (std::string_view rest = path; !rest.empty();) {
+    known.names.push_back(LookupCache::MarkOf({}, NextName(&rest)));
+  }
+  op.client().fidCache_->CreateFidCacheEntry(path, std::move(known));
+}
+
 // The times of a new file tell it from others: by them a request that is sent again, because the
 // answer was lost, knows what it made before. One that is sent once has made nothing before, and
 // somebody else may well have made a file in the same instant.
 template <class Request, class Response>
-int MakeStamped(KivClient& client, FsCall call, const std::string& name, Request* request,
-                Response* response) {
-  SetattrMsg* const mine = request->mutable_sattr();
-  Stamp(mine);
+Task<int> MakeStamped(Op& op, FsCall call, std::string_view name, const char* path,
+                      Request* request, Response* response) {
+  Stamp(request->mutable_sattr());
   int timesSent = 0;
   call.timesSent = &timesSent;
-  const int err = MakeEntry(client, call, name, request, response);
-  const AttrMsg& there = response->postchildattr();
-  const auto same = [](const FileTimeMsg& a, const FileTimeMsg& b) {
-    return a.sec() == b.sec() && a.husec() == b.husec();
+  const auto describe = [&] {
+    return call.name + (" pfid: " + call.fid.Text()) + " File " + request->name();
   };
-  const bool isOwn = timesSent > 1 && there.size() == 0 && same(there.mtime(), mine->mtime()) &&
-                     same(there.atime(), mine->atime());
-  return err == EEXIST && isOwn ? 0 : err;
+  const LookupCache::Moment asked = op.client().direntCache_->Now();
+  const int err = co_await MakeEntry(op, call, name, request, response, describe);
+  if ((err != 0 && err != EEXIST) || !response->has_postchildattr()) co_return err;
+
+  const AttrMsg& there = response->postchildattr();
+  const Fid child = response->child();
+  if (!IsValid(child)) {
+    KTRACE(Client, Err, "%sINVALID_FID: fid %s for the file %s, ppath %s is invalid",
+           call.procedure == CreateDevProc ? "CreateDevice " : "", child.Text().c_str(),
+           request->name().c_str(), path ? path : "(nil)");
+  } else if (path && *path == '/' && child.cid != 0 &&
+             (there.type() == FTRegular || there.type() == FTDevice)) {
+    RememberPath(op, path, LookupCache::MarkOf(call.fid, name), child, asked);
+  }
+  co_return timesSent > 1 && HasStamp(there, request->sattr()) ? 0 : err;
+}
+
+// EIO for an answer that tells of success and not of what was made.
+template <class Response>
+int TakeChild(const Response& response, Fid* child, KivClntFileAttr* attr) {
+  if (response.child().cid() == 0 || (attr && !response.has_postchildattr())) return EIO;
+  if (child) *child = response.child();
+  if (attr) {
+    GetAttrFromMsg(response.postchildattr(), attr);
+    attr->fid = response.child();
+  }
+  return 0;
 }
 
 }  // namespace
 
-int FileNames::Create(const Fid& parent, const std::string& name, const KivClntFileAttr& wanted,
-                      InodeRef* file, uint64_t* nameSizeInBytes) {
+Task<int> ops::Create(Op& op, Fid parent, std::string_view name, const KivClntFileAttr& wanted,
+                      InodeRef* file, uint64_t* nameSizeInBytes, const char* path) {
   file->Reset();
-  if (wanted.keytype != 0) return EINVAL;  // tables are made otherwise
+  if (wanted.keytype != 0) co_return EINVAL;  // tables are made otherwise
   CreateRequest request;
   CreateResponse response;
   request.set_needrespattrs(true);
@@ -50,35 +89,46 @@ int FileNames::Create(const Fid& parent, const std::string& name, const KivClntF
   SetattrMsg* sattr = request.mutable_sattr();
   sattr->set_mode(wanted.mode);
   if (wanted.mask & ChunkSizeBit) sattr->set_chunksize(wanted.chunkSize);
-  const uint64_t asked = client().itab_->changes();
-  int err =
-      MakeStamped(client(), {CreateProc, "CreateProc", parent, true}, name, &request, &response);
+  int err = AddCreds(op, request.mutable_creds(), "Create: AddCreds, err", parent, "pfid", sattr);
+  if (err != 0) co_return err;
+
+  InodeTab& itab = *op.client().itab_;
+  const uint64_t asked = itab.changes();
+  const FsCall call{CreateProc, "CreateProc", parent, true};
+  err = co_await MakeStamped(op, call, name, path, &request, &response);
 
   const AttrMsg& attr = response.postchildattr();
   const Fid child = response.child();
+  const char* why = nullptr;
   if (err == 0 || err == EEXIST) {
-    if (attr.type() == FTDirectory) {
+    if (!response.has_postchildattr()) {
+      KTRACE(Client, Err, "Create failed for file %s, No attributes returned in response. fid %s",
+             request.name().c_str(), parent.Text().c_str());
+      if (err == 0) err = EIO;
+    } else if (attr.type() == FTDirectory) {
       err = EISDIR;
-    } else if (!response.has_postchildattr() || child.cid == 0) {
+    } else if (child.cid == 0) {
+      why = " No child in create response";
       if (err == 0) err = EIO;
     } else {
-      *file = client().itab_->CreateOrUpdate(child, {attr, asked}, InodeTab::Update::kTouch);
-      if ((*file)->name().empty()) (*file)->SetName(parent, name);
+      *file = itab.CreateOrUpdate(child, {attr, asked}, InodeTab::Update::kTouch);
+      if ((*file)->name().empty()) (*file)->SetName(parent, request.name());
     }
   }
   if (nameSizeInBytes && response.has_containernumblocks()) {
     *nameSizeInBytes = response.containernumblocks() * BlockSize;
   }
-  if (err != 0 && err != EEXIST) {
-    KTRACE(Client, Err, "Create failed for file %s, error %s(%d) fid %s", name.c_str(),
-           STRERROR(err), err, parent.Text().c_str());
+  if (why || (err != 0 && err != EEXIST)) {
+    KTRACE(Client, Err, "Create failed for file %s, error %s(%d) fid %s", request.name().c_str(),
+           why ? why : STRERROR(err), err, parent.Text().c_str());
   }
-  return err;
+  co_return err;
 }
 
-int FileNames::CreateDevice(const Fid& parent, const std::string& name,
-                            const KivClntFileAttr& wanted, KivClntFileAttr* made) {
-  if (wanted.keytype != 0 || !FileSubType_IsValid(wanted.filesubType)) return EINVAL;
+Task<int> ops::CreateDevice(Op& op, Fid parent, std::string_view name,
+                            const KivClntFileAttr& wanted, KivClntFileAttr* made,
+                            const char* path) {
+  if (wanted.keytype != 0 || !FileSubType_IsValid(wanted.filesubType)) co_return EINVAL;
   CreateDevRequest request;
   CreateDevResponse response;
   request.set_needrespattrs(true);
@@ -86,80 +136,91 @@ int FileNames::CreateDevice(const Fid& parent, const std::string& name,
   request.set_majornumber(wanted.major);
   request.set_minornumber(wanted.minor);
   request.mutable_sattr()->set_mode(wanted.mode);
-  if (int err = MakeStamped(client(), {CreateDevProc, "CreateDevProc", parent, true}, name,
-                            &request, &response)) {
-    KTRACE(Client, Err, "CreateDevice failed for file %s, error %s(%d) fid %s", name.c_str(),
-           STRERROR(err), err, parent.Text().c_str());
-    return err;
+  int err = AddCreds(op, request.mutable_creds(), "CreateDevice: AddCreds, err", parent, "pfid",
+                     request.mutable_sattr());
+  if (err != 0) co_return err;
+  const FsCall call{CreateDevProc, "CreateDevProc", parent, true};
+  err = co_await MakeStamped(op, call, name, path, &request, &response);
+  const bool hasNoChild = err == 0 && !response.has_child();
+  if (err == 0) err = TakeChild(response, nullptr, made);
+  if (err != 0) {
+    KTRACE(Client, Err, "CreateDevice failed for file %s, error %s(%d) fid %s",
+           request.name().c_str(),
+           hasNoChild ? " No child in create device response" : STRERROR(err), err,
+           parent.Text().c_str());
   }
-  if (made) {
-    if (response.has_postchildattr()) GetAttrFromMsg(response.postchildattr(), made);
-    made->fid = response.child();
-  }
-  return 0;
+  co_return err;
 }
 
-int FileNames::createSymlink(const Fid& parent, const std::string& target, const std::string& name,
+Task<int> ops::CreateSymlink(Op& op, Fid parent, std::string_view target, std::string_view name,
                              Fid* child, KivClntFileAttr* attr) {
   SymlinkRequest request;
   SymlinkResponse response;
   if (attr) request.set_needrespattrs(true);
-  request.set_symname(target);
+  request.set_symname(target.data(), target.size());
   request.mutable_sattr()->set_mode(0777);
-  const int err =
-      MakeEntry(client(), {SymlinkProc, "SymlinkProc", parent, true}, name, &request, &response);
-  if (err != 0 || !response.has_child()) return err;
-  if (child) *child = response.child();
-  if (attr && response.has_postchildattr()) {
-    GetAttrFromMsg(response.postchildattr(), attr);
-    attr->fid = response.child();
+  if (int err = AddCreds(op, request.mutable_creds(), "CreateSymlink: AddCreds err", parent,
+                         "for fid:", request.mutable_sattr())) {
+    co_return err;
   }
-  return 0;
+  const FsCall call{SymlinkProc, "SymlinkProc", parent, true};
+  const auto describe = [&] {
+    return "SymlinkProc " + parent.Text() + " Target = " + request.symname() +
+           ", File = " + request.name();
+  };
+  if (int err = co_await MakeEntry(op, call, name, &request, &response, describe)) co_return err;
+  if (!response.has_postparentattr()) op.client().itab_->Invalidate(parent, /*force=*/true);
+  co_return TakeChild(response, child, attr);
 }
 
-int FileNames::Readlink(const Fid& link, std::string* target) {
+Task<int> ops::Readlink(Op& op, Fid link, std::string* target) {
   ReadlinkRequest request;
   ReadlinkResponse response;
   link.Put(request.mutable_node());
   request.set_needrespattrs(true);
-  if (int err =
-          CallFileServer(client(), {ReadlinkProc, "ReadlinkProc", link}, &request, &response)) {
+  if (int err = AddCreds(op, request.mutable_creds(), "Readlink: AddCreds err", link))
+    co_return err;
+  const FsCall call{ReadlinkProc, "ReadlinkProc", link};
+  if (int err = co_await CallFileServer(op, call, &request, &response)) {
     KTRACE(Client, Err, "Readlink failed, error %s(%d), Fid %s", STRERROR(err), err,
            link.Text().c_str());
-    return err;
+    co_return err;
   }
   *target = response.symname();
   if (response.attr().atimeupdateneeded()) {
-    if (int err = DoUpdateAtime(link)) {
+    if (int err = co_await DoUpdateAtime(op, link)) {
       KTRACE(Client, Err, "Update Atime for fid %s Failed with err %d", link.Text().c_str(), err);
     }
   }
-  return 0;
+  co_return 0;
 }
 
-int FileNames::Link(const Fid& file, const Fid& parent, const std::string& name,
-                    KivClntFileAttr* attr) {
+Task<int> ops::Link(Op& op, Fid file, Fid parent, std::string_view name, KivClntFileAttr* attr,
+                    Ask ask) {
   HardLinkRequest request;
   HardLinkResponse response;
   file.Put(request.mutable_sourcefid());
   parent.Put(request.mutable_targetdirfid());
-  request.set_linkname(name);
+  request.set_linkname(name.data(), name.size());
   request.set_needrespattrs(true);
-  const uint64_t asked = client().itab_->changes();
-  const FsCall call{HardLinkProc, "HardlinkProc", parent, true};
-  const int err = CallFileServer(client(), call, &request, &response, [&] {
-    return DescribeFsCall(call) + " name " + name + " srcFid " + file.Text();
-  });
-  if (err != 0) return err;
-  RefreshOrForget(*client().itab_, parent, response.has_posttargetdirattr(),
-                  response.posttargetdirattr());
-  RefreshOrForget(*client().itab_, file, response.has_postsourceattr(),
-                  {response.postsourceattr(), asked});
+  if (int err = AddCreds(op, request.mutable_creds(), "CreateHardLink: AddCreds err", file)) {
+    co_return err;
+  }
+  InodeTab& itab = *op.client().itab_;
+  const uint64_t asked = itab.changes();
+  const FsCall call{HardLinkProc, "HardlinkProc", ask == Ask::kSource ? file : parent, true};
+  const auto describe = [&] {
+    return DescribeFsCall(call) + " name " + request.linkname() + " srcFid " + file.Text();
+  };
+  if (int err = co_await CallFileServer(op, call, &request, &response, describe)) co_return err;
+  RefreshOrForget(itab, parent, response.has_posttargetdirattr(),
+                  {response.posttargetdirattr(), asked});
+  RefreshOrForget(itab, file, response.has_postsourceattr(), {response.postsourceattr(), asked});
   if (attr && response.has_postsourceattr()) {
     GetAttrFromMsg(response.postsourceattr(), attr);
     attr->fid = file;
   }
-  return 0;
+  co_return 0;
 }
 
 }  // namespace kivo::fs

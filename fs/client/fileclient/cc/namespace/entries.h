@@ -1,4 +1,4 @@
-// What requests about the entries of directories have in common.
+// What requests about names have in common.
 #pragma once
 
 #include <string>
@@ -7,33 +7,73 @@
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/names/lookupcache.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace kivo::fs {
 
-// Makes an entry of the directory call.fid, owned by the caller. With EEXIST the response describes
-// the one that has the name. The caches learn what it tells.
-template <class Request, class Response>
-int MakeEntry(KivClient& client, const FsCall& call, const std::string& name, Request* request,
-              Response* response) {
-  request->set_name(name);
+// Op::AddCredentials. A failure is logged: `failure`, the error, and the fid behind `ofFid`.
+[[nodiscard]] int AddCreds(Op& op, CredentialsMsg* creds, const char* failure, const Fid& fid,
+                           const char* ofFid = "for fid:", SetattrMsg* owner = nullptr);
+
+// Errors that the caller can deal with, or that reads of tiered files end with, are no errors in
+// the log.
+inline bool IsExpectedError(int err) {
+  return err == kErrPathInOtherCluster || err == kErrTierOverwrite || err == 10019;
+}
+#define KTRACE_FAILURE(err, ...)          \
+  do {                                    \
+    if (IsExpectedError(err)) {           \
+      KTRACE(Client, Debug, __VA_ARGS__); \
+    } else {                              \
+      KTRACE(Client, Err, __VA_ARGS__);   \
+    }                                     \
+  } while (false)
+
+inline bool IsValid(const Fid& fid) { return (fid.cid | fid.cinum | fid.uniq) >> 31 == 0; }
+
+// Makes an entry of the directory call.fid; the request has its credentials and its owner. With
+// EEXIST the response describes the one that has the name. The caches learn what it tells.
+template <class Request, class Response, class Describe>
+Task<int> MakeEntry(Op& op, FsCall call, std::string_view name, Request* request,
+                    Response* response, const Describe& describe) {
+  KivClient& client = op.client();
+  request->set_name(name.data(), name.size());
   call.fid.Put(request->mutable_parent());
-  SetattrMsg* sattr = request->mutable_sattr();
-  if (int err = client.AddCredentials(request->mutable_creds(), nullptr, sattr)) return err;
 
   const LookupCache::Moment asked = client.direntCache_->Now();
-  const int err = CallFileServer(client, call, request, response,
-                                 [&] { return DescribeFsCall(call) + " name " + name; });
+  const uint64_t changes = client.itab_->changes();
+  const int err = co_await CallFileServer(op, call, request, response, describe);
   if (err == 0 && response->has_postparentattr()) {
-    client.itab_->Refresh(call.fid, response->postparentattr());
+    client.itab_->Refresh(call.fid, {response->postparentattr(), changes});
   }
-  if ((err == 0 || err == EEXIST) && response->has_child() && response->has_postchildattr()) {
-    KivClntFileAttr attr;
-    GetAttrFromMsg(response->postchildattr(), &attr);
-    client.direntCache_->Insert(call.fid, name, response->child(), attr.IsLink() ? SYM_LNK : NO_LNK,
+  if ((err == 0 || err == EEXIST) && response->has_child() && IsValid(response->child())) {
+    // What is not known to be no link is looked up each time.
+    const AttrMsg& attr = response->postchildattr();
+    const bool isPlain = attr.has_type() && attr.type() != FTSymlink && attr.type() != FTVolLink;
+    client.direntCache_->Insert(call.fid, name, response->child(), isPlain ? NO_LNK : SYM_LNK,
                                 request->creds().uid(), asked);
   }
-  return err;
+  co_return err;
+}
+
+// Removes an entry of the directory call.fid; `noCreds` is for AddCreds. Whatever the server
+// answers, nothing is taken for known of the name any more.
+template <class Request, class Response>
+Task<int> RemoveEntry(Op& op, FsCall call, std::string_view name, const char* noCreds,
+                      const char* ofName = nullptr) {
+  Request request;
+  Response response;
+  call.fid.Put(request.mutable_parent());
+  request.set_name(name.data(), name.size());
+  if (int err = AddCreds(op, request.mutable_creds(), noCreds, call.fid)) co_return err;
+  const auto describe = [&] {
+    return call.name + (ofName ? ofName : " pfid " + call.fid.Text() + " name ") + request.name();
+  };
+  const int err = co_await CallFileServer(op, call, &request, &response, describe);
+  op.client().direntCache_->Remove(call.fid, name);
+  co_return err;
 }
 
 // Takes over the attributes that a reply has of a file. One that lacks them was to have them: what

@@ -2,11 +2,10 @@
 //
 // All of this waits for the servers and returns their errors as they are. An output that has a
 // default may be null. What this client changes counts at once for whoever uses it; what others
-// change, a look-up may miss for 5 seconds.
+// change, a look-up may miss for 5 seconds. Dispatcher queues use the tasks of ops.h.
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -14,20 +13,14 @@
 
 #include "fs/client/fileclient/cc/base/capability.h"
 #include "fs/client/fileclient/cc/base/fid.h"
-#include "fs/client/fileclient/cc/namespace/options.h"
+#include "fs/client/fileclient/cc/namespace/ops.h"
 
 namespace kivo::fs {
 
-class AttrMsg;
-class Inode;
-class InodeRef;
 class IpAddr;
-class PathWalk;
-class ReaddirEnt;
-class SetattrRequest;
-class SetattrResponse;
-enum VolLinkAttributeType : int;
-struct KivClntFileAttr;
+
+// Whether the container is one of a snapshot.
+bool IsSnapCid(uint32_t cid);
 
 class FileNames : public Capability<FileNames> {
  public:
@@ -38,7 +31,8 @@ class FileNames : public Capability<FileNames> {
   //   ES3Bucket               as asked for: *fid is the bucket, *trailpath what follows it, "/key"
   //   ELOOP                   more than 31 links of a kind
   [[nodiscard]] int LookupFid(std::string_view path, Fid* fid, KivClntFileAttr* attr = nullptr,
-                              std::string* trailpath = nullptr, const LookupOptions& options = {});
+                              std::string* trailpath = nullptr, LookupOptions options = {},
+                              const Caller& caller = {});
 
   // Opens what the path leads to. EINVAL for anything but a file, with `failIfNotRegular`.
   [[nodiscard]] int Open(std::string_view path, InodeRef* file, bool failIfNotRegular = false,
@@ -55,6 +49,7 @@ class FileNames : public Capability<FileNames> {
   // The cluster's root directory, and that of a volume. `link` tells from where the volume was
   // reached, `linkAttr` what the link there says.
   Fid GetRootFid();
+  Fid KnownRootFid() const;  // asks nobody, however old it is
   [[nodiscard]] int GetVolumeRootFidAndAttr(const std::string& volume, VolLinkAttributeType type,
                                             const AttrMsg* linkAttr, const Fid* link, Fid* root,
                                             KivClntFileAttr* attr = nullptr);
@@ -66,16 +61,19 @@ class FileNames : public Capability<FileNames> {
   // Those known of a file in use may do for 2 seconds. For a fid without a `uniq`, attr->fid is the
   // whole one.
   [[nodiscard]] int GetAttr(const Fid& fid, KivClntFileAttr* attr,
-                            const GetAttrOptions& options = {});
+                            const GetAttrOptions& options = {}, const Caller& caller = {});
   // Those that attr.mask selects (BitMask). With `perm` a change of the size needs the permission
   // also from the owner; without `flush` buffered writes may reach the file later.
   [[nodiscard]] int SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm = true,
                             KivClntFileAttr* retAttr = nullptr, bool flush = true);
   // Asks the server, and remembers nothing.
   [[nodiscard]] int DoGetAttr(const Fid& fid, KivClntFileAttr* attr,
-                              const GetAttrOptions& options = {});
+                              const GetAttrOptions& options = {}, const Caller& caller = {});
   // The bare request, with the caller's credentials.
   [[nodiscard]] int DoSetAttr(SetattrRequest* request, SetattrResponse* response);
+
+  // Whether the daemon that the client serves has checked who may change these attributes.
+  bool SkipOwnerAccessCheck(int mask) const;
 
   // What is known without a request; false when nothing is. The size includes buffered writes.
   bool GetAttrFromCache(const Fid& fid, KivClntFileAttr* attr);
@@ -145,13 +143,6 @@ class FileNames : public Capability<FileNames> {
   // `usePhantomFilesDir` is set.
   [[nodiscard]] int GetPhantomFilesDirFid(const Fid& file, Fid* directory);
 
-  // ---- Extended attributes. EINVAL for a name that is neither "ace" nor of one of the classes
-  // "user.", "trusted.", "system.", "security." and "raw.".
-
-  [[nodiscard]] int SetXAttr(const Fid& fid, const std::string& name, const std::string& value);
-  [[nodiscard]] int GetXAttr(const Fid& fid, const std::string& name, std::string* value);
-  [[nodiscard]] int RemoveXAttr(const Fid& fid, const std::string& name);
-
   // ---- What numbers stand for
 
   [[nodiscard]] int GetVolumeName(uint32_t volId, std::string* name);
@@ -169,22 +160,6 @@ class FileNames : public Capability<FileNames> {
   void RemovePathFromDirentCache(std::string_view path, const Fid* start = nullptr);
   // Remembers the path of a file, unless one is known already.
   void NewFidPath(const Fid& fid, const std::string& path, bool forceUpdate = false);
-
- private:
-  [[nodiscard]] int DoPathWalk(PathWalk* walk, const LookupOptions& options);
-  [[nodiscard]] int FollowPath(std::string_view path, const LookupOptions& options, uint32_t uid,
-                               KivClntFileAttr* attr, std::optional<PathWalk>* walk);
-  [[nodiscard]] int OpenFound(const KivClntFileAttr& attr, uint64_t asked, bool failIfNotRegular,
-                              std::string name, InodeRef* file);
-  [[nodiscard]] int MakeDirectory(const Fid& parent, const std::string& name,
-                                  const MkdirOptions& options, KivClntFileAttr* made);
-  [[nodiscard]] int FindDirectory(std::string_view path, Fid* directory, std::string* trailpath,
-                                  const Fid* start);
-  [[nodiscard]] int MakeMissing(std::string_view missing, MkdirOptions options, Fid* directory,
-                                std::string* trailpath);
-  [[nodiscard]] int RemoveTree(const Fid& parent, const std::string& name, bool goOn);
-  bool DescribeEntry(const ReaddirEnt& entry, const ReaddirOptions& options, KivClntFileAttr* attr);
-  bool SkipOwnerAccessCheck(int mask) const;
 };
 
 }  // namespace kivo::fs

@@ -2,11 +2,10 @@
 #pragma once
 
 #include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/proto/fileserver.pb.h"
 
 namespace kivo::fs {
-
-class KivClient;
 
 class DirectoryListing {
  public:
@@ -14,7 +13,7 @@ class DirectoryListing {
   static constexpr uint32_t kMinBytes = 65536;
   static constexpr uint32_t kMaxBytes = 1048576;
 
-  DirectoryListing(KivClient& client, const Fid& directory) : client_(client), fid_(directory) {
+  explicit DirectoryListing(const Fid& directory) : fid_(directory) {
     request.set_dircount(kMaxEntries);
     request.set_bytecount(kMinBytes);
   }
@@ -25,11 +24,10 @@ class DirectoryListing {
   ReaddirRequest request;
 
   // Asks for the next part. EIO for one that brings the listing no further.
-  [[nodiscard]] int Next();
+  Task<int> Next(Op& op);
   const ReaddirResponse& part() const { return response_; }
 
  private:
-  KivClient& client_;
   const Fid fid_;
   ReaddirResponse response_;
   uint64_t numParts_ = 0;

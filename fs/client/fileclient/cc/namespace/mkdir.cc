@@ -2,28 +2,13 @@
 
 #include "fs/client/fileclient/cc/namespace/entries.h"
 #include "fs/client/fileclient/cc/namespace/pathwalk.h"
-#include "fs/common/errors.h"
-#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
-
-int FileNames::Mkdir(const Fid& parent, const std::string& name, const MkdirOptions& options,
-                     Fid* child, KivClntFileAttr* attr, std::string* trailpath) {
-  KivClntFileAttr made;
-  const int err = MakeDirectory(parent, name, options, &made);
-  if (attr && (err == 0 || err == EEXIST)) *attr = made;
-  if (err == EEXIST && made.IsLink() && !client().isFuseClient_) {
-    return FindDirectory(name, child, trailpath, &parent);
-  }
-  if (err == 0 || (err == EEXIST && (client().isFuseClient_ || made.fileType == FTDirectory))) {
-    *child = made.fid;
-  }
-  return err;
-}
+namespace {
 
 // With EEXIST `made` is what has the name.
-int FileNames::MakeDirectory(const Fid& parent, const std::string& name,
-                             const MkdirOptions& options, KivClntFileAttr* made) {
+Task<int> MakeDirectory(Op& op, Fid parent, std::string_view name, MkdirOptions options,
+                        KivClntFileAttr* made) {
   MkdirRequest request;
   MkdirResponse response;
   request.set_needrespattrs(true);
@@ -32,77 +17,97 @@ int FileNames::MakeDirectory(const Fid& parent, const std::string& name,
   sattr->set_mode(options.mode);
   if (options.mask & CompressBit) sattr->set_cancompress(options.compress);
   if (options.mask & ChunkSizeBit) sattr->set_chunksize(options.chunkSize);
+  int err = AddCreds(op, request.mutable_creds(), "Mkdir: AddCreds, err", parent, "pfid", sattr);
+  if (err != 0) co_return err;
 
   const FsCall call = options.isBucketDir
                           ? FsCall{S3CreateBucketDirProc, "S3CreateBucketDirProc", parent, true}
                           : FsCall{MkdirSUProc, "MkdirSUProc", parent, true};
-  const int err = MakeEntry(client(), call, name, &request, &response);
+  const auto describe = [&] { return DescribeFsCall(call) + " name " + request.name(); };
+  err = co_await MakeEntry(op, call, name, &request, &response, describe);
   if (options.nameSizeInBytes && response.has_containernumblocks()) {
     *options.nameSizeInBytes = response.containernumblocks() * BlockSize;
   }
-  if (err != 0 && err != EEXIST) return err;
-  if (!response.has_child() || (err == EEXIST && !response.has_postchildattr())) {
-    KTRACE(Client, Err, "Mkdir failed for %s in fid %s, child/attrs not found in response",
-           name.c_str(), parent.Text().c_str());
-    return EINVAL;
+  if (err != 0 && err != EEXIST) co_return err;
+  const bool isTold = response.has_child() && (err == 0 || response.has_postchildattr());
+  if (!isTold && !(err == EEXIST && op.client().isFuseClient_)) {
+    KTRACE(Client, Err, "Mkdir failed for %s in fid %s, %s not found in response",
+           request.name().c_str(), parent.Text().c_str(), err == 0 ? "child" : "child/attrs");
+    co_return EINVAL;
   }
+  made->InitZero();
   if (response.has_postchildattr()) GetAttrFromMsg(response.postchildattr(), made);
   made->fid = response.child();
-  return err;
+  co_return err;
 }
 
 // Follows a path where a directory is wanted: EEXIST when it leads to something else.
-int FileNames::FindDirectory(std::string_view path, Fid* directory, std::string* trailpath,
-                             const Fid* start) {
+Task<int> FindDirectory(Op& op, std::string_view path, Fid* directory, std::string* trailpath,
+                        const Fid* start) {
   KivClntFileAttr attr;
-  const int err = LookupFid(path, directory, &attr, trailpath, {.start = start});
-  return err == 0 && attr.fileType != FTDirectory ? EEXIST : err;
+  const LookupOptions options{.start = start};
+  const int err = co_await ops::LookupFid(op, path, directory, &attr, trailpath, options);
+  co_return err == 0 && attr.fileType != FTDirectory ? EEXIST : err;
 }
 
 // Makes the directories of a path that are missing, from `directory` on. ".." ends that: where it
 // leads is for a look-up to find.
-int FileNames::MakeMissing(std::string_view missing, MkdirOptions options, Fid* directory,
-                           std::string* trailpath) {
+Task<int> MakeMissing(Op& op, std::string_view missing, MkdirOptions options, Fid* directory,
+                      std::string* trailpath) {
   options.mode |= 0300;  // or nothing could be made in them
   options.isBucketDir = false;
   while (true) {
-    const std::string name(NextName(&missing));
-    if (name.empty() || name == "..") return 0;
+    const std::string_view name = NextName(&missing);
+    if (name.empty() || name == "..") co_return 0;
     if (name == ".") continue;
     KivClntFileAttr attr;
     Fid made;
-    const int err = Mkdir(*directory, name, options, &made, &attr, trailpath);
-    if (err == EEXIST && attr.fileType != FTDirectory) return missing.empty() ? EEXIST : ENOTDIR;
+    const int err = co_await ops::Mkdir(op, *directory, name, options, &made, &attr, trailpath);
+    if (err == EEXIST && attr.fileType != FTDirectory) co_return missing.empty() ? EEXIST : ENOTDIR;
     if (err != 0 && err != EEXIST) {
       KTRACE(Client, Debug, "TraverseAndCreateDirs failed, could not create %s in Fid %s",
-             name.c_str(), directory->Text().c_str());
-      return err;
+             std::string(name).c_str(), directory->Text().c_str());
+      co_return err;
     }
     *directory = made;
   }
 }
 
-int FileNames::TraverseAndCreateDirs(std::string_view parent, std::string_view child,
-                                     const MkdirOptions& options, bool createIntermediate,
-                                     Fid* directory, std::string* trailpath, const Fid* start) {
+}  // namespace
+
+Task<int> ops::Mkdir(Op& op, Fid parent, std::string_view name, MkdirOptions options, Fid* child,
+                     KivClntFileAttr* attr, std::string* trailpath) {
+  const bool isFuse = op.client().isFuseClient_;
+  KivClntFileAttr made;
+  const int err = co_await MakeDirectory(op, parent, name, options, &made);
+  if (attr && (err == 0 || err == EEXIST)) *attr = made;
+  if (err == EEXIST && made.IsLink() && !isFuse) {
+    co_return co_await FindDirectory(op, name, child, trailpath, &parent);
+  }
+  if (err == 0 || (err == EEXIST && (isFuse || made.fileType == FTDirectory))) *child = made.fid;
+  co_return err;
+}
+
+Task<int> ops::TraverseAndCreateDirs(Op& op, std::string_view parent, std::string_view child,
+                                     MkdirOptions options, bool createIntermediate, Fid* directory,
+                                     std::string* trailpath, const Fid* start) {
   constexpr size_t kMaxPath = 4095;
   const size_t length = parent.size() + (child.empty() ? 0 : 1 + child.size());
   if (length > kMaxPath) {
     KTRACE(Client, Err, "mkdirs failed, path length %zu greater than %zu or less than minimum",
            length + 1, kMaxPath + 1);
-    return EINVAL;
+    co_return EINVAL;
   }
-  uint32_t uid = 0;
-  if (int err = client().GetCallerUid(nullptr, &uid)) return err;
 
   LookupOptions lookup{.start = start};
   for (size_t round = 0; round <= length; ++round) {  // each but one gets further in the path
     std::optional<PathWalk> walk;
     KivClntFileAttr attr;
-    int err = FollowPath(parent, lookup, uid, child.empty() ? &attr : nullptr, &walk);
+    KivClntFileAttr* const ofParent = child.empty() ? &attr : nullptr;
+    int err = co_await FollowPath(op, parent, lookup, ofParent, &walk);
     if (err == ENOENT && createIntermediate && !walk->missing().empty()) {
       *directory = walk->directory();
-      err = MakeMissing(walk->missing(), options, directory, trailpath);
+      err = co_await MakeMissing(op, walk->missing(), options, directory, trailpath);
       if (err == 0 && walk->missing().find("..") != std::string_view::npos) continue;
     } else if (err == 0) {
       *directory = walk->found().fid;
@@ -110,23 +115,28 @@ int FileNames::TraverseAndCreateDirs(std::string_view parent, std::string_view c
     } else if (trailpath && err == kErrPathInOtherCluster) {
       *trailpath = walk->trailpath();
     }
-    if (err != 0 || child.empty()) return err;
+    if (err != 0 || child.empty()) co_return err;
 
-    err = MakeDirectory(*directory, std::string(child), options, &attr);
+    err = co_await MakeDirectory(op, *directory, child, options, &attr);
     if (err == ESTALE && !lookup.skipCache) {
       lookup.skipCache = true;  // the parent is another directory by now
       continue;
     }
     if (err == EEXIST && attr.IsLink()) {
       // By the whole path: the link may lead up from the root directory of a volume.
-      return FindDirectory(std::string(parent) + '/' + std::string(child), directory, trailpath,
-                           start);
+      const std::string path = std::string(parent) + '/' + std::string(child);
+      co_return co_await FindDirectory(op, path, directory, trailpath, start);
     }
     if (err == EEXIST && attr.fileType == FTDirectory) err = 0;
     if (err == 0) *directory = attr.fid;
-    return err;
+    if (err != 0 && err != EEXIST) {
+      KTRACE_FAILURE(
+          err, "TraverseAndCreateDirs failed, could not create %s, error %s(%d), parentFid %s",
+          std::string(child).c_str(), STRERROR(err), err, directory->Text().c_str());
+    }
+    co_return err;
   }
-  return ELOOP;  // what is made is not there afterwards
+  co_return ELOOP;  // what is made is not there afterwards
 }
 
 }  // namespace kivo::fs

@@ -1,8 +1,4 @@
-#include "fs/client/fileclient/cc/client/kivclient.h"
-#include "fs/client/fileclient/cc/inode/inodetab.h"
-#include "fs/common/errors.h"
-#include "fs/common/trace/trace.h"
-#include "fs/proto/common.pb.h"
+#include "fs/client/fileclient/cc/namespace/entries.h"
 
 namespace kivo::fs {
 namespace {
@@ -22,58 +18,57 @@ const char* KindOf(FileType type) {
   }
 }
 
-// Errors that the caller can deal with, or that reads of tiered files end with.
-bool IsExpected(int err) {
-  return err == kErrPathInOtherCluster || err == kErrTierOverwrite || err == 10019;
+int NotOpened(const char* operation, std::string_view name, FileType type) {
+  KTRACE(Client, Err, "%s failed for file %s, attempt to open a %s", operation,
+         std::string(name).c_str(), KindOf(type));
+  return EINVAL;
 }
 
-int Failed(std::string_view operation, std::string_view name, int err) {
-  const std::string text = std::string(operation) + " failed for file " + std::string(name);
-  if (IsExpected(err)) {
-    KTRACE(Client, Debug, "%s, LookupFid error %s(%d)", text.c_str(), STRERROR(err), err);
-  } else {
-    KTRACE(Client, Err, "%s, LookupFid error %s(%d)", text.c_str(), STRERROR(err), err);
-  }
+int NotFound(const char* operation, std::string_view name, int err) {
+  KTRACE_FAILURE(err, "%s failed for file %s, LookupFid error %s(%d)", operation,
+                 std::string(name).c_str(), STRERROR(err), err);
   return err;
+}
+
+// What the opens have in common once they know the file. `name` is for log lines.
+int OpenFound(InodeTab& itab, const KivClntFileAttr& attr, uint64_t asked, bool failIfNotRegular,
+              std::string_view name, InodeRef* file) {
+  if (failIfNotRegular && attr.fileType != FTRegular && attr.fileType != FTSymlink) {
+    return NotOpened("Open", name, attr.fileType);
+  }
+  *file = itab.CreateOrUpdate(attr.fid, {attr, asked});
+  if ((*file)->name().empty()) (*file)->SetName(attr.parentFid, std::string(name));
+  return 0;
 }
 
 }  // namespace
 
-// What the opens have in common once they know the file. `name` is for log lines.
-int FileNames::OpenFound(const KivClntFileAttr& attr, uint64_t asked, bool failIfNotRegular,
-                         std::string name, InodeRef* file) {
-  if (failIfNotRegular && attr.fileType != FTRegular && attr.fileType != FTSymlink) {
-    KTRACE(Client, Err, "Open failed for file %s, attempt to open a %s", name.c_str(),
-           KindOf(attr.fileType));
-    return EINVAL;
-  }
-  *file = client().itab_->CreateOrUpdate(attr.fid, {attr, asked});
-  if ((*file)->name().empty()) (*file)->SetName(attr.parentFid, std::move(name));
-  return 0;
-}
-
-int FileNames::Open(std::string_view path, InodeRef* file, bool failIfNotRegular,
+Task<int> ops::Open(Op& op, std::string_view path, InodeRef* file, bool failIfNotRegular,
                     std::string* trailpath, const Fid* start) {
   file->Reset();
-  const uint64_t asked = client().itab_->changes();
+  InodeTab& itab = *op.client().itab_;
+  const uint64_t asked = itab.changes();
   Fid fid;
   KivClntFileAttr attr;
-  if (int err = LookupFid(path, &fid, &attr, trailpath, {.start = start})) {
-    return Failed("Open", path, err);
+  const LookupOptions options{.start = start};
+  if (int err = co_await LookupFid(op, path, &fid, &attr, trailpath, options)) {
+    co_return NotFound("Open", path, err);
   }
-  return OpenFound(attr, asked, failIfNotRegular, std::string(path), file);
+  co_return OpenFound(itab, attr, asked, failIfNotRegular, path, file);
 }
 
-int FileNames::Open(const Fid& fid, InodeRef* file, bool failIfNotRegular) {
+Task<int> ops::Open(Op& op, Fid fid, InodeRef* file, bool failIfNotRegular) {
   file->Reset();
-  const uint64_t asked = client().itab_->changes();
+  InodeTab& itab = *op.client().itab_;
+  const uint64_t asked = itab.changes();
   KivClntFileAttr attr;
-  if (int err = GetAttr(fid, &attr, {.skipCacheRead = true})) {
+  const GetAttrOptions options{.skipCacheRead = true};
+  if (int err = co_await GetAttr(op, fid, &attr, options)) {
     KTRACE(Client, Debug, "GetAttr failed error %s(%d) when trying to open file %s", STRERROR(err),
            err, fid.Text().c_str());
-    return err;
+    co_return err;
   }
-  return OpenFound(attr, asked, failIfNotRegular, fid.Text(), file);
+  co_return OpenFound(itab, attr, asked, failIfNotRegular, fid.Text(), file);
 }
 
 int FileNames::OpenFid(const Fid& parent, std::string_view name, std::span<const IpAddr> ips,
@@ -85,10 +80,10 @@ int FileNames::OpenFid(const Fid& parent, std::string_view name, std::span<const
   KivClntFileAttr attr;
   const LookupOptions options{.start = &parent, .resolveLast = false};
   if (int err = LookupFid(name, &fid, &attr, nullptr, options)) {
-    return Failed("OpenFid", name, err);
+    return NotFound("OpenFid", name, err);
   }
-  if (attr.fileType == FTSymlink) return EINVAL;
-  return OpenFound(attr, asked, /*failIfNotRegular=*/true, std::string(name), file);
+  if (attr.fileType != FTRegular) return NotOpened("OpenFid", name, attr.fileType);
+  return OpenFound(*client().itab_, attr, asked, /*failIfNotRegular=*/true, name, file);
 }
 
 int FileNames::OpenFidWithParams(const Fid& fid, std::span<const IpAddr> ips,

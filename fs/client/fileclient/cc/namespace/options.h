@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <type_traits>
 
 #include "fs/client/fileclient/cc/base/fid.h"
 
@@ -10,16 +11,22 @@ namespace kivo::fs {
 
 class CredentialsMsg;
 
+// For whom a blocking call is made: with all that requests say of him, or else by name. Neither:
+// the calling thread's user.
+struct Caller {
+  const char* username = nullptr;
+  const CredentialsMsg* userCreds = nullptr;
+};
+
 struct LookupOptions {
   const Fid* start = nullptr;    // the directory where the path begins; null: the cluster's root
   bool resolveLast = true;       // false: a symbolic link at the end is the answer itself
   bool skipCache = false;        // the servers look up every name
   bool abortAtS3Bucket = false;  // ends at an object-store bucket on the way
-  int maxChain = 0;  // EINVAL for more symbolic links than these at the end; 0: no limit
-
-  // Who asks, by name or with all that requests say of him. Neither: the calling thread's user.
-  const char* username = nullptr;
-  const CredentialsMsg* userCreds = nullptr;
+  int maxChain = 0;             // EINVAL for more symbolic links than these at the end; 0: no limit
+  bool isTable = false;         // as in GetAttrOptions
+  bool forceSoftMount = false;  // the same, for attributes that have to be asked for
+  bool* attrFromCache = nullptr;  // set when no name had to be looked up for the attributes
 };
 
 // Which attributes SetAttr changes, and of which a new file or directory does not leave the choice
@@ -45,10 +52,10 @@ enum BitMask : int32_t {
 };
 
 struct GetAttrOptions {
-  const char* username = nullptr;  // as above
-  const CredentialsMsg* userCreds = nullptr;
-  bool forceSoftMount = false;  // gives up soon, also on a hard mount
-  bool skipCacheRead = false;   // asks the server in any case
+  bool forceSoftMount = false;   // gives up soon, also on a hard mount
+  bool skipCacheRead = false;    // asks the server in any case
+  bool isTable = false;          // the attributes of a table stay known, though nobody uses it
+  bool* inodeCreated = nullptr;  // after a request: whether nobody was using the file
 };
 
 // What a new directory is to be like. Unless `mask` has the bit for it, the server chooses.
@@ -65,6 +72,7 @@ struct ReaddirOptions {
   uint64_t cookie = 0;            // goes on after the entry with this `offset`
   uint32_t numEntries = 0;        // in one request; 0: 16384
   uint32_t bufsize = 0;           // one request, for so many bytes; 0: the whole directory
+  bool onePart = false;           // one request, whatever `bufsize` is
   bool showVols = false;          // volume links come with their volAttr
   bool showHidden = false;        // entries that the server hides otherwise, too
   bool needsChildAttrs = true;    // else an entry has little but its name, fid and type
@@ -80,6 +88,12 @@ struct ReaddirLiteOptions {
   bool dirOnlyAttrs = false;  // attributes of directories only
   bool lite = false;          // as few attributes as the server thinks right
 };
+
+// Tasks take them by value, which g++ 12 gets right only for such.
+template <class... Options>
+constexpr bool kArePlain = (std::is_trivially_copyable_v<Options> && ...);
+static_assert(
+    kArePlain<LookupOptions, GetAttrOptions, MkdirOptions, ReaddirOptions, ReaddirLiteOptions>);
 
 // ---- Switches that the daemon interfaces set for the process. Off to begin with.
 

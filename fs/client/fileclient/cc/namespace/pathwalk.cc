@@ -90,6 +90,7 @@ void PathWalk::PutRequest(PathWalkPlusRequest* request) {
   }
   if (sent_ == 0) request->add_pathcomponents(".");
   asked_ = cache_.Now();
+  askedServer_ = true;
 }
 
 // Takes over what was found. False if that can't be an answer.
@@ -203,6 +204,7 @@ int PathWalk::FollowLink(std::string_view target, std::string_view cluster, cons
     directories_ = {root};
     isRoot_ = true;
   } else if (isRoot_ && LeadingUps(target) > static_cast<int>(directories_.size())) {
+    KTRACE(Client, Err, "GetFullPathComponentsFromRelativePath failed for path: %s", path.c_str());
     return EINVAL;
   }
   SetRest(std::move(path));

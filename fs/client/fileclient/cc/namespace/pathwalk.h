@@ -13,6 +13,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -20,6 +21,7 @@
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/base/fileattr.h"
 #include "fs/client/fileclient/cc/names/lookupcache.h"
+#include "fs/client/fileclient/cc/namespace/ops.h"
 
 namespace kivo::fs {
 
@@ -76,6 +78,7 @@ class PathWalk {
   std::string_view missing() const { return isMissing_ ? rest_ : std::string_view(); }
 
   bool usedCache() const { return usedCache_; }
+  bool askedServer() const { return askedServer_; }
   // When the oldest was learnt of all that led to the end.
   const LookupCache::Moment& learnt() const { return learnt_; }
   // The names that led there.
@@ -108,6 +111,7 @@ class PathWalk {
   LookupCache::Moment learnt_;
   LookupCache::Moment asked_;  // with the last request
   bool usedCache_ = false;
+  bool askedServer_ = false;
   std::vector<LookupCache::Mark> names_;
 
   int symlinks_ = 0;
@@ -119,5 +123,9 @@ class PathWalk {
   uint32_t staleCid_ = 0;
   bool retriedVolume_ = false;
 };
+
+// Follows a path, to the attributes of its end if they are wanted. Afterwards `walk` tells more.
+Task<int> FollowPath(Op& op, std::string_view path, LookupOptions options, KivClntFileAttr* attr,
+                     std::optional<PathWalk>* walk);
 
 }  // namespace kivo::fs

@@ -1,76 +1,83 @@
 // Renaming, also out of sight.
 
 #include "fs/client/fileclient/cc/namespace/entries.h"
-#include "fs/common/errors.h"
-#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 
 std::atomic<bool> usePhantomFilesDir = false;
 
-int FileNames::Rename(const Fid& srcParent, const Fid& dstParent, const std::string& src,
-                      const std::string& dst) {
+Task<int> ops::Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src,
+                      std::string_view dst, Ask ask) {
+  KivClient& client = op.client();
   RenameRequest request;
   RenameResponse response;
   srcParent.Put(request.mutable_srcparent());
   dstParent.Put(request.mutable_dstparent());
-  request.set_srcname(src);
-  request.set_dstname(dst);
+  request.set_srcname(src.data(), src.size());
+  request.set_dstname(dst.data(), dst.size());
   request.set_needrespattrs(true);
-  if (int err = client().AddCredentials(request.mutable_creds())) return err;
-  const FsCall call{RenameProc, "RenameProc", dstParent, true};
-  const int err = CallFileServer(client(), call, &request, &response, [&] {
-    return "RenameProc srcFid " + srcParent.Text() + " dstFid " + dstParent.Text() + " src " + src +
-           " dst " + dst;
-  });
-  client().direntCache_->Remove(srcParent, src);
-  client().direntCache_->Remove(dstParent, dst);
-  if (err != 0) return err;
-  RefreshOrForget(*client().itab_, srcParent, response.has_postsrcparentattr(),
-                  response.postsrcparentattr());
-  RefreshOrForget(*client().itab_, dstParent, response.has_postdstparentattr(),
-                  response.postdstparentattr());
+  int err = AddCreds(op, request.mutable_creds(), "Rename: AddCreds err", srcParent);
+  if (err != 0) co_return err;
+  const FsCall call{RenameProc, "RenameProc", ask == Ask::kSource ? srcParent : dstParent, true};
+  const auto describe = [&] {
+    return "RenameProc srcFid " + srcParent.Text() + " dstFid " + dstParent.Text() + " src " +
+           request.srcname() + " dst " + request.dstname();
+  };
+  const uint64_t asked = client.itab_->changes();
+  err = co_await CallFileServer(op, call, &request, &response, describe);
+  client.direntCache_->Remove(srcParent, src);
+  client.direntCache_->Remove(dstParent, dst);
+  if (err != 0) co_return err;
+  RefreshOrForget(*client.itab_, srcParent, response.has_postsrcparentattr(),
+                  {response.postsrcparentattr(), asked});
+  RefreshOrForget(*client.itab_, dstParent, response.has_postdstparentattr(),
+                  {response.postdstparentattr(), asked});
 
   // The daemon unlinks open files by the name that their inodes have.
-  if (!client().isFuseClient_) return 0;
+  if (!client.isFuseClient_) co_return 0;
   Fid moved;
   const LookupOptions options{.start = &dstParent, .resolveLast = false};
-  if (LookupFid(dst, &moved, nullptr, nullptr, options) != 0) {
+  err = co_await LookupFid(op, dst, &moved, nullptr, nullptr, options);
+  if (err != 0) {
     KTRACE(Client, Err, "Rename successful but lookup failed. Unable to set new name.");
-  } else if (const InodeRef inode = client().itab_->Lookup(moved)) {
-    inode->SetName(dstParent, dst);
+  } else if (const InodeRef inode = client.itab_->Lookup(moved)) {
+    inode->SetName(dstParent, request.dstname());
   }
-  return 0;
+  co_return 0;
 }
 
-int FileNames::MakeHidden(const Fid& parent, const std::string& name) {
-  return name.empty() ? EINVAL : Rename(parent, parent, name, ".fuse" + name);
-}
-
-int FileNames::MakeHidden(const Fid& parent, const Fid& file, const std::string& name,
-                          Fid* directory) {
+Task<int> ops::MakeHidden(Op& op, Fid parent, Fid file, std::string_view name, Fid* directory,
+                          Ask ask) {
   constexpr size_t kMaxName = 255;
-  if (name.empty()) return EINVAL;
-  if (GetPhantomFilesDirFid(file, directory) != 0) *directory = parent;
+  if (name.empty()) co_return EINVAL;
+  int err = co_await GetPhantomFilesDirFid(op, file, directory);
+  if (err != 0) *directory = parent;
   // The numbers tell it from others, whatever of the name has room.
   const std::string numbers = '.' + std::to_string(static_cast<int32_t>(file.cinum)) + '.' +
                               std::to_string(static_cast<int32_t>(file.uniq));
-  const std::string hidden = (".fuse" + name).substr(0, kMaxName - numbers.size()) + numbers;
-  const int err = Rename(parent, *directory, name, hidden);
-  if (err != 0) return err;
-  if (const InodeRef inode = client().itab_->Lookup(file)) inode->SetName(*directory, hidden);
-  return 0;
+  const std::string hidden =
+      (".fuse" + std::string(name)).substr(0, kMaxName - numbers.size()) + numbers;
+  err = co_await Rename(op, parent, *directory, name, hidden, ask);
+  if (err != 0) {
+    KTRACE(Client, Err, "MakeHidden: Rename failed for %s in fid %s, err %d",
+           std::string(name).c_str(), parent.Text().c_str(), err);
+  } else if (const InodeRef inode = op.client().itab_->Lookup(file)) {
+    inode->SetName(*directory, hidden);
+  }
+  co_return err;
 }
 
-int FileNames::GetPhantomFilesDirFid(const Fid& file, Fid* directory) {
-  static constexpr char kName[] = ".kivo_phantom_files_dir";
-  if (!usePhantomFilesDir) return EOPNOTSUPP;
+Task<int> ops::GetPhantomFilesDirFid(Op& op, Fid file, Fid* directory) {
+  constexpr std::string_view kName = ".kivo_phantom_files_dir";
+  if (!usePhantomFilesDir) co_return EOPNOTSUPP;
   const Fid root = Fid::VolumeRoot(file.cid);
   const LookupOptions options{.start = &root, .resolveLast = false};
-  if (LookupFid(kName, directory, nullptr, nullptr, options) == 0) return 0;
+  int err = co_await LookupFid(op, kName, directory, nullptr, nullptr, options);
+  if (err == 0) co_return 0;
   KivClntFileAttr attr;
-  const int err = Mkdir(root, kName, {.mode = 01777}, directory, &attr);
-  return err == EEXIST && attr.fileType == FTDirectory ? 0 : err;  // another client was faster
+  const MkdirOptions forAll{.mode = 01777};
+  err = co_await Mkdir(op, root, kName, forAll, directory, &attr);
+  co_return err == EEXIST&& attr.fileType == FTDirectory ? 0 : err;  // another client was faster
 }
 
 }  // namespace kivo::fs

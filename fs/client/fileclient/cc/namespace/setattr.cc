@@ -1,10 +1,5 @@
-#include "fs/client/fileclient/cc/call/fscall.h"
-#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
-#include "fs/client/fileclient/cc/inode/inodetab.h"
-#include "fs/common/errors.h"
-#include "fs/common/trace/trace.h"
-#include "fs/proto/fileserver.pb.h"
+#include "fs/client/fileclient/cc/namespace/entries.h"
 
 namespace kivo::fs {
 namespace {
@@ -39,60 +34,70 @@ bool FileNames::SkipOwnerAccessCheck(int mask) const {
   return client().isFuseClient_ && (mask & kChecked) != 0;
 }
 
-int FileNames::SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm,
+Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
                        KivClntFileAttr* retAttr, bool flush) {
   const int mask = attr.mask;
-  if (mask == 0) return retAttr ? GetAttr(fid, retAttr) : 0;
+  if (mask == 0 && !retAttr) co_return 0;
+  if (mask == 0) co_return co_await GetAttr(op, fid, retAttr);
   if (((mask & UserBit) && attr.uid == -1) || ((mask & GroupBit) && attr.gid == -1) ||
       ((mask & ModeBit) && attr.mode == -1)) {
-    return EINVAL;
+    co_return EINVAL;
   }
 
+  KivClient& client = op.client();
+  InodeTab& itab = *client.itab_;
   SetattrRequest request;
   SetattrResponse response;
+  if (int err = AddCreds(op, request.mutable_creds(), "SetAttr: AddCreds err", fid)) co_return err;
   fid.Put(request.mutable_node());
   PutChanges(attr, request.mutable_sattr());
   request.set_needrespattrs(true);
-  if (SkipOwnerAccessCheck(mask)) {
+  if (client.SkipOwnerAccessCheck(mask)) {
     request.set_checkpermsforowner(false);
   } else if (mask & TruncateBit) {
     request.set_checkpermsforowner(perm);
   }
 
-  // The writers hear of it when their bytes can't be sent.
-  const InodeRef resized = mask & TruncateBit ? client().itab_->Lookup(fid) : InodeRef();
-  const uint64_t oldSize = resized ? resized->fileSize() : 0;
-  if (resized) {
-    client().itab_->FlushBuffersOnTruncate(fid, attr.fileSize);
-  } else if (flush) {
-    (void)client().itab_->FlushBuffers(fid);
+  const bool resizes = mask & TruncateBit;
+  InodeRef inUse;
+  if (resizes || flush) inUse = itab.Lookup(fid);
+  uint64_t oldSize = 0;
+  if (inUse) {
+    // The writers hear of it when their bytes can't be sent.
+    const auto send = [&] { return inUse->FlushBuffers(); };
+    (void)co_await Blocking(op, send);
+    oldSize = inUse->fileSize();
+    if (resizes) inUse->SetTruncatedSize(attr.fileSize);
   }
-  const uint64_t asked = client().itab_->changes();
-  const int err = DoSetAttr(&request, &response);
+  const uint64_t asked = itab.changes();
+  const int err = co_await DoSetAttr(op, &request, &response);
   // Also after an error: the server may have done it, and only its answer was lost.
-  if (mask & TruncateBit) client().fidmap_->ClearAllEntriesForFid(fid);
+  if (resizes) client.fidmap_->ClearAllEntriesForFid(fid);
   if (err != 0) {
-    if (resized && resized->fileSize() == attr.fileSize) resized->SetTruncatedSize(oldSize);
+    if (resizes && inUse && inUse->fileSize() == attr.fileSize) inUse->SetTruncatedSize(oldSize);
     KTRACE(Client, Err, "Setattr failed, error %s(%d), Fid %s", STRERROR(err), err,
            fid.Text().c_str());
-    return err;
+    co_return err;
   }
   // Pages cached by readers count no more: those past the new end, or all, if it is now up to
   // others who may read them.
-  if (mask & (TruncateBit | ModeBit | UserBit | GroupBit)) {
-    client().itab_->IncrementVersion(fid, mask & TruncateBit ? attr.fileSize : 0);
+  if (mask & (ModeBit | UserBit | GroupBit | CompositePolicyIdBit)) itab.IncrementVersion(fid, 0);
+  if (resizes) itab.IncrementVersion(fid, attr.fileSize);
+  if (!response.has_attr()) {
+    itab.Invalidate(fid, /*force=*/true);
+    if (!retAttr) co_return 0;
+    co_return co_await GetAttr(op, fid, retAttr);
   }
-  if (!response.has_attr()) return retAttr ? GetAttr(fid, retAttr, {.skipCacheRead = true}) : 0;
-  client().itab_->Changed(fid, {response.attr(), asked});
+  itab.Changed(fid, {response.attr(), asked});
   if (retAttr) {
     GetAttrFromMsg(response.attr(), retAttr);
     retAttr->fid = fid;
   }
-  return 0;
+  co_return 0;
 }
 
-int FileNames::DoSetAttr(SetattrRequest* request, SetattrResponse* response) {
-  return CallFileServer(client(), {SetattrSUProc, "SetattrSUProc", request->node(), true}, request,
+Task<int> ops::DoSetAttr(Op& op, SetattrRequest* request, SetattrResponse* response) {
+  return CallFileServer(op, {SetattrSUProc, "SetattrSUProc", request->node(), true}, request,
                         response);
 }
 

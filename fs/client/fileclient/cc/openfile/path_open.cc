@@ -1,19 +1,18 @@
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 
-#include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
-#include "fs/proto/fileserver.pb.h"
 
 namespace kivo::fs {
 namespace {
 
-uint32_t RightsFor(hdfsStreamType type) {
-  return (type & INPUT_STREAM ? 1 : 0) | (type & OUTPUT_STREAM ? 4 : 0);
+int RightsFor(hdfsStreamType type) {
+  return (type & INPUT_STREAM ? AccessRead : AccessZero) |
+         (type & OUTPUT_STREAM ? AccessModify : AccessZero);
 }
 
 int OpenLocated(const Located& found, hdfsStreamType type, std::unique_ptr<InodePlus>* file) {
@@ -22,7 +21,7 @@ int OpenLocated(const Located& found, hdfsStreamType type, std::unique_ptr<Inode
     KTRACE(Client, Err, "Open failed for file %s, attempt to open a directory", found.path.c_str());
     return EINVAL;
   }
-  if (int err = hasAccess(*found.client, found.fid, RightsFor(type))) return err;
+  if (int err = found.client->hasAccess(found.fid, RightsFor(type))) return err;
   InodeRef inode;
   if (int err = found.client->Open(found.fid, &inode, /*failIfNotRegular=*/true)) return err;
   *file = std::make_unique<InodePlus>(found.client, std::move(inode), type);
@@ -30,19 +29,6 @@ int OpenLocated(const Located& found, hdfsStreamType type, std::unique_ptr<Inode
 }
 
 }  // namespace
-
-int hasAccess(KivClient& client, const Fid& fid, uint32_t accessBits) {
-  PermissionRequest request;
-  PermissionResponse response;
-  fid.Put(request.mutable_fid());
-  request.set_access(accessBits);
-  request.set_needrespattrs(false);
-  if (int err =
-          CallFileServer(client, {PermissionProc, "PermissionProc", fid}, &request, &response)) {
-    return err;
-  }
-  return response.access() == accessBits ? 0 : EACCES;
-}
 
 int open(const ClientLease& client, const std::string& path, hdfsStreamType type,
          std::unique_ptr<InodePlus>* file) {

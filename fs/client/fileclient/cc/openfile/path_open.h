@@ -23,7 +23,4 @@ struct CreateOptions {
 [[nodiscard]] int create(const ClientLease& client, const std::string& path, hdfsStreamType type,
                          const CreateOptions& options, std::unique_ptr<InodePlus>* file);
 
-// What may be done with a file: read 1, write 4.
-[[nodiscard]] int hasAccess(KivClient& client, const Fid& fid, uint32_t accessBits);
-
 }  // namespace kivo::fs
