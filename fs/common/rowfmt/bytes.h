@@ -92,6 +92,7 @@ class ByteWriter {
         direct_(printer == WriteContextPrinter ? static_cast<WriteContext*>(arg) : nullptr) {}
 
   uint32_t getWriterOffset() const { return curOffset_; }
+  void Restart() { curOffset_ = 0; }
 
   // Whether a WriteContext has dropped bytes. Other printers keep their failures to themselves.
   bool overflowed() const { return direct_ && direct_->overflow; }

@@ -24,7 +24,6 @@ class Document final : public JsonRecordBase {
     asDocValue_.value.v_doc = this;
     SetIsArray(isArray);
   }
-  Document(const Document&) = delete;
   Document& operator=(const Document&) = delete;
   static Document* Alloc(Arena* arena, bool isRoot = true, bool isArray = false);
 
@@ -226,6 +225,8 @@ class Document final : public JsonRecordBase {
   friend class DocumentParser;
   friend class DocumentText;
   friend class DocumentWriter;
+
+  Document(const Document&) = default;
 
   void Grow();
   bool SameChildren(const Document* other, bool strongly) const;
