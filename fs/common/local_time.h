@@ -1,7 +1,8 @@
 // Local time, as log lines and users see it.
 //
-// The one zone known by name is "UTC". Any other name stands for the zone of the process: the
-// system library knows no second one that other threads would not notice.
+// The system library knows one zone at a time, for the whole process. So zones other than "UTC"
+// count by their name only once the host has agreed to that being switched for the moment of a
+// conversion (kivo_localtime_init). Until then any such name stands for the zone of the process.
 #pragma once
 
 #include <sys/time.h>
@@ -16,6 +17,8 @@ namespace kivo::fs {
 // As localtime_r and mktime, in the zone.
 tm* kivo_localtime_r(const char* timezone, const time_t* timep, tm* result);
 time_t kivo_mktime(const char* timezone, tm* local);
+// In the zone in which the system stands; in that of the process before kivo_localtime_init.
+tm* kivo_localtime_r(const time_t* timep, tm* result);
 
 // Milliseconds since midnight, and days since 1970, in the zone, of a moment in milliseconds since
 // 1970.
@@ -28,5 +31,6 @@ const char* LogTime(const timeval& time);
 
 }  // namespace kivo::fs
 
-// Tells a host on its standard output in which zone the system stands.
+// Lets zones count by their names, and tells on standard output in which one the system stands.
+// Call it before other threads run.
 extern "C" KIVO_EXPORT void kivo_localtime_init();

@@ -32,4 +32,16 @@ TEST(LocalTime, MomentsHaveATimeAndADate) {
   EXPECT_STREQ(LogTime({.tv_sec = 0, .tv_usec = 99}), "1970-01-01 02:00:00,0000");
 }
 
+TEST(LocalTime, ZonesCountByNameOnceTheHostAgrees) {
+  setenv("TZ", "XXX-2", 1);
+  kivo_localtime_init();
+  EXPECT_EQ(timestamp_to_time(0, "YYY+5"), 19 * 3600000);
+  EXPECT_EQ(timestamp_to_date(86400000, "YYY+5"), 0);
+  EXPECT_EQ(timestamp_to_time(0, "/usr/share/zoneinfo/Asia/Tokyo"), 0);
+  time_t moment = 0;
+  tm local;
+  EXPECT_EQ(kivo_mktime("YYY+5", kivo_localtime_r("YYY+5", &moment, &local)), moment);
+  EXPECT_EQ(localtime_r(&moment, &local)->tm_hour, 2) << "the host keeps its own";
+}
+
 }  // namespace kivo::fs

@@ -30,6 +30,12 @@ TEST(ThreadLocalStore, EachThreadHasItsOwnValue) {
   Store::deleteLocalStore();
   EXPECT_EQ(User::destroyed, 2);
   EXPECT_EQ(Store::getLocalStore(), nullptr);
+
+  Store::createLocalStore();
+  ThreadLocalStore<int>::createLocalStore();
+  EXPECT_EQ(deleteAllLocalStoreForThread(), 0);
+  EXPECT_EQ(User::destroyed, 3);
+  EXPECT_EQ(ThreadLocalStore<int>::getLocalStore(), nullptr);
 }
 
 // A host may close its files as late as at its exit.

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "fs/common/export.h"
+
 namespace kivo::fs {
 
 class IPAddress;
@@ -13,16 +15,16 @@ class Server;
 // Writes the address as text, "Invalid IP" and false when there is none, and takes the port along
 // when one is wanted and there. A server's address is its first one.
 bool GetHostIpStringFromProto(const IPAddress* msg, char* buffer, uint32_t length, uint16_t* port);
-bool GetHostIpStringFromServerProto(const Server* server, char* buffer, uint32_t length,
-                                    uint16_t* port);
+KIVO_EXPORT bool GetHostIpStringFromServerProto(const Server* server, char* buffer, uint32_t length,
+                                                uint16_t* port);
 
 bool IsEqualIpAddrMsgProto(const IpAddrMsg* one, const IpAddrMsg* other);
 
 // Copies the address alone. A source without one empties the whole target and gives false.
-bool CopyHostIPAddress(const IPAddress* from, IPAddress* to);
+KIVO_EXPORT bool CopyHostIPAddress(const IPAddress* from, IPAddress* to);
 
 // What the installation says of this node; the defaults when it says nothing.
 NodeProperties GetNodeProperties();
-bool GetNodeIsFips();
+KIVO_EXPORT bool GetNodeIsFips();
 
 }  // namespace kivo::fs

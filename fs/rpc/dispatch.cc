@@ -1,8 +1,12 @@
 #include "fs/rpc/dispatch.h"
 
+#include <unistd.h>
+
 #include <cassert>
 #include <climits>
 #include <queue>
+
+#include "fs/rpc/thread_id_db.h"
 
 namespace kivo::fs {
 namespace {
@@ -201,7 +205,18 @@ GlobalDispatchWA* Fill(GlobalDispatchWA* wa, CallbackFunc cb, void* arg, int err
   return wa;
 }
 
+std::atomic<YormTidDB*> shmYormTidDB = nullptr;
+
 }  // namespace
+
+void ThreadIdDBInit(void* record, int numInstances) {
+  static_cast<YormTidDB*>(record)->numInstances = numInstances;
+  shmYormTidDB = static_cast<YormTidDB*>(record);
+}
+
+void ThreadIdDBSetYormPID(pid_t pid) {
+  if (YormTidDB* record = shmYormTidDB) record->yormPid = pid;
+}
 
 void GlobalDispatch::ExecuteAt(uint32_t queue, CallbackFunc cb, void* arg, int err,
                                GlobalDispatchWA* wa) {
@@ -225,6 +240,13 @@ void GlobalDispatch::SaveCpuQidAndExecuteAt(uint32_t queue, uint16_t* callersQue
   ExecuteAt(queue, cb, arg, err, wa);
 }
 
+void GlobalDispatch::ExecuteBatch(uint32_t queue, GlobalDispatchWA* first, GlobalDispatchWA* last) {
+  while (GlobalDispatchWA* wa = first) {
+    first = wa == last ? nullptr : wa->next;
+    ExecuteAt(queue, wa->cb, wa->arg, wa->err, wa);
+  }
+}
+
 void GlobalDispatch::Execute(CallbackFunc cb, void* arg, int err, GlobalDispatchWA* wa) {
   MyQueue().Append(Fill(wa, cb, arg, err));
 }
@@ -236,6 +258,7 @@ void GlobalDispatch::AddTimed(uint64_t delayMillis, CallbackFunc cb, void* arg, 
 
 void GlobalDispatch::SetMyCpuQid(uint32_t queue, int instance, void (*wake)(void*), void* arg) {
   SetMyCpuQueue({instance, static_cast<int16_t>(queue)});
+  if (YormTidDB* record = shmYormTidDB) record->tid[instance][queue] = gettid();
   if (wake) MyQueue().SetWaker(wake, arg);
 }
 

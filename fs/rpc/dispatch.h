@@ -77,6 +77,8 @@ class GlobalDispatch {
   // Also tells the calling thread's queue, so that the answer can come back to it.
   static void SaveCpuQidAndExecuteAt(uint32_t queue, uint16_t* callersQueue, CallbackFunc cb,
                                      void* arg, int err, GlobalDispatchWA* wa);
+  // Posts records that the caller has filled and linked, in their order.
+  static void ExecuteBatch(uint32_t queue, GlobalDispatchWA* first, GlobalDispatchWA* last);
 
   // On the calling thread's own queue: soon, or once the delay is over, never before.
   // Timers due at the same time run in the order they were added.

@@ -10,7 +10,7 @@ namespace kivo::fs {
 
 int EventLoop::Init() {
   epoll_.Reset(epoll_create1(EPOLL_CLOEXEC));
-  if (!epoll_) return errno;
+  if (!epoll_) return rpctrace::SystemError("epoll create", errno);
   wakeUp_.Reset(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
   if (!wakeUp_) return errno;
   return Add(wakeUp_.get(), nullptr);
@@ -37,7 +37,7 @@ void EventLoop::Run() {
     int wait = GlobalDispatch::Dispatch(true) ? 0 : GlobalDispatch::TimeTillFirstEvent();
     ready_ = epoll_wait(epoll_.get(), events_.data(), events_.size(), wait);
     if (ready_ < 0 && errno != EINTR) {
-      RPC_LOG("*** epoll failed, error %d %s", errno, strerror(errno));
+      RPC_LOG("*** epoll failed %d, error %d %s", ready_, errno, strerror(errno));
       poll(nullptr, 0, 100);  // it will fail again: spare the host a busy thread
     }
     GlobalDispatch::MarkInDispatch();

@@ -6,9 +6,6 @@
 namespace kivo::fs {
 namespace {
 
-constexpr uint32_t kMinTotal = 12;
-constexpr uint32_t kMaxTotal = 2181103623;
-
 uint8_t* PutBigEndian(uint8_t* out, uint32_t value, int size) {
   for (int i = size; i-- > 0; value >>= 8) out[i] = static_cast<uint8_t>(value);
   return out + size;

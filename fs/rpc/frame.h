@@ -14,6 +14,8 @@ namespace kivo::fs {
 
 struct FramePrefix {
   // What a peer accepts.
+  static constexpr uint32_t kMinTotal = 12;
+  static constexpr uint32_t kMaxTotal = 2181103623;
   static constexpr uint32_t kMinHeader = 10;
   static constexpr uint32_t kMaxHeader = 512;
   static constexpr uint32_t kMaxTicket = 0xFFFF;

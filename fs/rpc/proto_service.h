@@ -32,6 +32,7 @@ class ProtoService : public RpcProgram {
     for (const Procedure& procedure : procedures_) {
       if (procedure.number == ctx->getProcedureId()) return procedure.serve(this, r, ctx);
     }
+    NotServed(ctx->getProcedureId());
     r->RejectCall(ctx);
   }
 
@@ -49,6 +50,9 @@ class ProtoService : public RpcProgram {
     Answer(self, r, ctx, Handler);
   }
 
+  // For log lines: the call is rejected, or answered with EINVAL.
+  virtual void NotServed(uint16_t /*procedureId*/) {}
+  virtual void NotParsed(uint16_t /*procedureId*/) {}
   // The reply has left, or could not be sent.
   virtual void ReplySent(uint16_t /*procedureId*/, int /*status*/) {}
 
@@ -68,9 +72,12 @@ class ProtoService : public RpcProgram {
     auto* answered = new Answered<Reply>{self, ctx->getProcedureId(), {}, {}};
     Request request;
     std::string_view bytes = ctx->message();
-    int status = request.ParseFromArray(bytes.data(), static_cast<int>(bytes.size()))
-                     ? (static_cast<Self*>(self)->*handler)(request, &answered->reply, r, ctx)
-                     : EINVAL;
+    int status = EINVAL;
+    if (request.ParseFromArray(bytes.data(), static_cast<int>(bytes.size()))) {
+      status = (static_cast<Self*>(self)->*handler)(request, &answered->reply, r, ctx);
+    } else {
+      self->NotParsed(ctx->getProcedureId());
+    }
     answered->reply.set_status(status);
     auto sent = [](void* arg, int) {
       std::unique_ptr<Answered<Reply>> done(static_cast<Answered<Reply>*>(arg));

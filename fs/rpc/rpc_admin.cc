@@ -16,7 +16,8 @@ constexpr uint64_t kListingMillis = 2000;
 
 // Adds one page of the listing to the reply, and where the next begins.
 void AddPage(const QueryBindingsResponse& listing, int start, QueryBindingsResponse* reply) {
-  int end = std::min(listing.connections_size(), start + MAX_CONNECTIONS_IN_PROTOBUF);
+  int end =
+      std::min<int64_t>(listing.connections_size(), int64_t{start} + MAX_CONNECTIONS_IN_PROTOBUF);
   for (int i = start; i < end; i++) *reply->add_connections() = listing.connections(i);
   reply->set_hasmore(end < listing.connections_size());
   if (reply->hasmore()) reply->set_start(end);
@@ -103,7 +104,8 @@ int RpcAdminServer::Shutdown(const RpcShutdownRequest& request, RpcShutdownRespo
   if (!creds) return refuse(EINVAL, "credentials are missing");
   if (!request.has_servicename()) return refuse(EINVAL, "service name is missing");
   if (request.servicename() != RpcServer::GetProcessName()) {
-    return refuse(EINVAL, "service name mismatch");
+    return refuse(EINVAL, "service name mismatch " + request.servicename() + " " +
+                              RpcServer::GetProcessName());
   }
   if (!creds->has_uid()) return refuse(EINVAL, "uid is missing in creds");
   if (creds->uid() != 0 && creds->uid() != geteuid()) {
@@ -111,9 +113,17 @@ int RpcAdminServer::Shutdown(const RpcShutdownRequest& request, RpcShutdownRespo
   }
   // Where the peer says it is found proves nothing.
   if (!r->IsPeerOnSameHost() || !module_.server().addresses_.IsLocalIP(ctx->ClientIp())) {
-    return refuse(EINVAL, "non local request " + ctx->ClientIp().toString());
+    return refuse(EINVAL, "non local request " + SocketAddr(ctx->ClientIp(), r->port()).toString());
   }
   return 0;
+}
+
+void RpcAdminServer::NotServed(uint16_t procedureId) {
+  RPC_LOG("rpcadmin: Got a request for proc %d", procedureId);
+}
+
+void RpcAdminServer::NotParsed(uint16_t procedureId) {
+  if (procedureId == RpcShutdownProc) RPC_LOG("rpcadmin: Unable to parse Shutdownproc request");
 }
 
 void RpcAdminServer::ReplySent(uint16_t procedureId, int status) {

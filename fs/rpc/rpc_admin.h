@@ -45,6 +45,8 @@ class RpcAdminServer final : public ProtoService {
   int RdmaListEndPoint(const RdmaListEndPointRequest& request, RdmaListEndPointResponse* reply,
                        RpcBinding* r, RpcCallContext* ctx);
 
+  void NotServed(uint16_t procedureId) override;
+  void NotParsed(uint16_t procedureId) override;
   void ReplySent(uint16_t procedureId, int status) override;
 
   static const Procedure kProcedures[];

@@ -5,11 +5,13 @@
 
 #include "fs/common/cluster/cluster_options.h"
 #include "fs/common/security/security.h"
+#include "fs/common/trace/stats.h"
 #include "fs/rpc/rpc_call.h"
 #include "fs/rpc/rpcadminserver.pb.h"
 #include "fs/rpc/test_module.h"
 #include "testing/admin_client.h"
 #include "testing/frame_client.h"
+#include "testing/scripted_peer.h"
 #include "testing/seal.h"
 #include "testing/ticket.h"
 
@@ -41,8 +43,39 @@ TEST_F(Admin, ListsAndClosesConnections) {
   BindingTo(7222, {0x0a010101, 0x0a010102});
   std::string both = Run({"bindings", "10.1.1.1"});
   EXPECT_EQ(std::ranges::count(both, '\n'), 2);
-  Run({"drop", "10.1.1.1"}, ENOENT);  // known, but not connected
+  Run({"drop", "10.1.1.3"}, ENOENT);
+  Run({"drop", "10.1.1.1"});  // known, though not connected
   Run({"drop", "127.0.0.1"}, ECONNRESET);
+}
+
+TEST_F(Admin, ADroppedAddressStaysUnused) {
+  standin::ScriptedPeer server({.ip = "127.0.0.2"});
+  server.Serve(40, 1, [](standin::Call&) {});
+  RpcBinding* binding = BindingTo(server.port(), {0x7f000002});
+  AuthenticationReq request, reply;
+  ASSERT_EQ(RpcThr::SendRequest(binding, 40, 1, &request, &reply), 0);
+  Run({"drop", "127.0.0.2"});
+  EXPECT_EQ(RpcThr::SendRequest(binding, 40, 1, &request, &reply), ECONNRESET);
+  EXPECT_EQ(server.connections(), 1);
+  EXPECT_EQ(StatsOf(0).rpc.err[RPC_ERR_TOTAL], 1u);
+}
+
+// A binding loses its address when another server answers there.
+TEST_F(Admin, ListsErrorsOfABindingWithoutAddresses) {
+  standin::ScriptedPeer server;
+  server.Serve(40, 1, [](standin::Call& call) { call.reply.header.myId = 2; });
+  RpcBindingRequest where;
+  where.add_ip()->set_host(0x7f000001);
+  where.set_port(server.port());
+  where.set_peerid(1);
+  where.set_flags(1);
+  QueryBindingsRequest request;
+  QueryBindingsResponse reply;
+  ASSERT_EQ(RpcThr::SendRequest(RpcBinding::GetBindingTo(where), 40, 1, &request, &reply),
+            ECONNRESET);
+  request.set_clearerrors(true);
+  ASSERT_EQ(client.Call(RpcAdminServerProgramId, QueryBindingProc, request, &reply), 0);
+  EXPECT_EQ(reply.connections_size(), 0);
 }
 
 TEST_F(Admin, ListsManyBindingsInPages) {
@@ -63,6 +96,7 @@ TEST_F(Admin, ListsManyBindingsInPages) {
   ask(1000, 0, 1000, 2000);
   ask(2000, 0, 501, 0);  // with the test's own connection
   ask(3000, 0, 0, 0);
+  ask(INT32_MAX, 0, 0, 0);
   ask(-1, EINVAL, 0, 0);
   QueryBindingsResponse reply;
   request.set_start(0);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
 
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
@@ -289,9 +290,36 @@ void RpcPeer::RefreshTicket(TicketRefresh* refresh) {
 
 // ---- Blacklisted users
 
+namespace {
+
+// What the modules have been told, for those that start later.
+struct Blacklist {
+  std::mutex mutex;  // held while the modules are told, too: all hear the same order
+  std::map<uint32_t, uint64_t> times;
+};
+
+Blacklist& BlacklistOfMyInstance() {
+  static auto* lists = new std::array<Blacklist, kMaxInstances>;
+  return (*lists)[MyCpuQueue().instance];
+}
+
+}  // namespace
+
+void RpcBindingInstance::LoadBlacklist() {
+  Blacklist& list = BlacklistOfMyInstance();
+  std::lock_guard lock(list.mutex);
+  std::vector<BlacklistedAe> entries;
+  for (const auto& [uid, time] : list.times) entries.push_back({uid, time});
+  Security::UpdateBlacklistedAe(entries, true);
+}
+
 void RpcBinding::BlacklistUsersAndCloseConnections(std::span<const BlacklistedAe> users,
                                                    bool reinit) {
   std::vector<BlacklistedAe> entries(users.begin(), users.end());
+  Blacklist& list = BlacklistOfMyInstance();
+  std::lock_guard lock(list.mutex);
+  if (reinit) list.times.clear();
+  for (const auto& [uid, time] : users) list.times[uid] = std::max(list.times[uid], time);
   RpcBindingInstance::PostToAll([=](RpcBindingInstance* module) {
     Security::UpdateBlacklistedAe(entries, reinit);
     module->ForEachPeer([](RpcPeer* peer) {
@@ -306,6 +334,9 @@ void RpcBinding::BlacklistUsersAndCloseConnections(std::span<const BlacklistedAe
 
 void RpcBinding::RemoveFromBlacklist(std::span<const uint32_t> uids) {
   std::vector<uint32_t> copy(uids.begin(), uids.end());
+  Blacklist& list = BlacklistOfMyInstance();
+  std::lock_guard lock(list.mutex);
+  for (uint32_t uid : uids) list.times.erase(uid);
   RpcBindingInstance::PostToAll([=](RpcBindingInstance*) { Security::RemoveBlacklistedAe(copy); });
 }
 

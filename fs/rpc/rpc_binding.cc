@@ -55,6 +55,7 @@ void RpcBinding::StartCall(uint16_t programId, uint16_t procedureId,
   wa->options = options;
   wa->encryptMsg_ = secure_;
   if (options.hasRdmaPayload) wa->options.requestData = {};
+  if (doneQueue) return Post<&RpcPeer::NewCallCB>(this, wa, done, arg, doneQueue);
   Post<&RpcPeer::NewCall>(this, wa, done, arg, doneQueue);
 }
 

@@ -47,7 +47,8 @@ class RpcBinding {
 
   // Starts a call on a dispatcher queue: done(arg, result) later runs on the calling thread's
   // queue. `wa` stays untouched until then. Results and options are those of rpc_call.h, whose
-  // RpcThr::SendRequest serves all other threads.
+  // RpcThr::SendRequest serves all other threads. A call to a client that has gone ends with
+  // EPROTO.
   void SendRequest(uint16_t programId, uint16_t procedureId,
                    const google::protobuf::MessageLite* request,
                    google::protobuf::MessageLite* response, CallbackFunc done, void* arg,
@@ -69,6 +70,11 @@ class RpcBinding {
   bool secure() const { return secure_; }
   // Whether the peer runs on this host, reached at an address of the host itself.
   bool IsPeerOnSameHost() const { return peerLocal_ && !(flags() & 2); }
+
+  // Whether the flags of a binding contradict each other.
+  static constexpr bool RedFlags(uint32_t flags) {
+    return (flags & 0x0c) == 0x0c || (flags & 0x06) == 0x06 || (flags & 0x18) == 0x18;
+  }
 
   // The key that this process shares with the peer; empty until they have authenticated.
   Key GetSessionKey() const;
@@ -111,8 +117,8 @@ class RpcBinding {
 
   void CloseBinding(CallbackFunc done, void* arg, RpcWorkArea* wa);
 
-  // Puts users on the blacklist of every running module, after emptying it when `reinit` is set,
-  // and closes the connections that they opened. Returns at once.
+  // Puts users on the blacklist of every module, also of those that start later, after emptying it
+  // when `reinit` is set, and closes the connections that they opened. Returns at once.
   static void BlacklistUsersAndCloseConnections(std::span<const BlacklistedAe> users, bool reinit);
   static void RemoveFromBlacklist(std::span<const uint32_t> uids);
 

@@ -33,6 +33,7 @@ void OpenConnections(RpcServer* server) {
   server->ExportProgram(new SecureServer, module->queue());
   server->ExportProgram(new RpcAdminServer(module), module->queue());
   g_instances[server->iid_][server->moduleIdx_].store(module, std::memory_order_release);
+  module->LoadBlacklist();
 }
 
 void AcceptNewConnection(RpcServer* server, UniqueFd socket, uint16_t srcPort) {
@@ -173,7 +174,13 @@ std::string RpcBindingInstance::WhoIAm(const RpcPeer& peer) const {
     }
   };
   if (external) add(outside);
-  if (local) add(server_.addresses_.GetLocalIpAddresses());
+  if (local) {
+    const std::vector<IpAddr> ips = server_.addresses_.GetLocalIpAddresses();
+    static LogThrottle throttle;
+    if (ips.empty() && throttle.Hit())
+      RPC_LOG("Could not find local IP addresses, check KIVO_SUBNETS");
+    add(ips);
+  }
   header.set_port(local ? peer.listenPort_ : peer.extListenPort_);
   header.set_myid(server_.hostId_);
   header.set_rdmaport(0);

@@ -26,6 +26,7 @@ class QueryContextsResponse;
 class RpcBindingRequest;
 class RpcHeader;
 class RpcServer;
+struct NewlyAccepted;
 
 // One for each RPC module, made when the module starts and kept for ever.
 //
@@ -50,6 +51,9 @@ class RpcBindingInstance {
   static void PostToAll(std::function<void(RpcBindingInstance*)> step);
 
   RpcPeer* GetBindingTo(const RpcBindingRequest& request);
+
+  // The calls of peers that have not been answered.
+  int activeCount() const { return activeCount_.load(std::memory_order_relaxed); }
 
   // Guards the tables of peers, and what RpcPeer says it guards.
   mutable std::mutex wkBindingMtx;
@@ -86,7 +90,12 @@ class RpcBindingInstance {
   void QueryBindings(const IpAddr& host, bool verbose, bool clearErrors,
                      QueryBindingsResponse* reply);
   void QueryContexts(int start, int count, QueryContextsResponse* reply);
-  bool RemoveConnections(const IpAddr& host);  // false when there was none
+  // Closes the connections to the host, and keeps its bindings from opening new ones. False when
+  // no binding knows it.
+  bool RemoveConnections(const IpAddr& host);
+
+  // Takes over the users that were blacklisted before the module started.
+  void LoadBlacklist();
 
   // The peer is not, or no longer, at this address.
   void RemoveIP(RpcPeer* peer, const IpAddr& ip);
@@ -124,6 +133,7 @@ class RpcBindingInstance {
   static uint64_t PlaceOf(const IpAddr& ip, uint16_t port) { return ip.hash() + port; }
   RpcPeer* Lookup(const IpAddr& ip, const Wanted& wanted, bool withoutId);
   RpcPeer* FindOrCreate(const Wanted& wanted);
+  void Widen(RpcPeer* peer, const Wanted& wanted);
   RpcPeer* NewPeer(const Wanted& wanted);
   void VerifyBinding(const RpcPeer& peer, const Wanted& wanted) const;
   void Forget(RpcPeer* peer, const IpAddr& ip);
@@ -131,6 +141,7 @@ class RpcBindingInstance {
   RpcPeer* FindExistingOrCreateAnon(const RpcConnection& conn, const RpcHeader& header,
                                     const Ticket* ticket);
   void RecycleUnusables();
+  void CloseStrangers();
 
   RpcServer& server_;
   const int queue_;
@@ -154,7 +165,12 @@ class RpcBindingInstance {
   GlobalDispatchWA callTimerWA_;
 
   std::vector<std::unique_ptr<RpcConnection>> unbound_;  // accepted; the first frame is not here
+  // Connections accepted less than a call's time-out ago, the oldest first.
+  List<RpcConnection, NewlyAccepted> accepted_;
+  bool watchesAccepted_ = false;
+  GlobalDispatchWA acceptedWA_;
   List<RpcCallContext, ActiveRpc> activeContexts_;
+  std::atomic<int> activeCount_ = 0;  // how many; only this thread writes it
   uint64_t callsMade_ = 0;
   std::deque<UnusablePeer> unusable_;  // the longest dead first
 

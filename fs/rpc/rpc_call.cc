@@ -84,7 +84,9 @@ int RpcThr::GetData(RpcBinding* binding, RpcCallContext* context, std::span<cons
 }
 
 int RpcThr::SendReply(RpcBinding* binding, RpcCallContext* context,
-                      const google::protobuf::MessageLite* reply, std::span<const iovec> data) {
+                      const google::protobuf::MessageLite* reply, std::span<const iovec> data,
+                      bool replyWithEBusy) {
+  CountReply(binding, context, replyWithEBusy);
   RpcWorkArea wa;
   binding->SendReply(context, reply, nullptr, nullptr, &wa, data);
   return Wait(&wa);

@@ -21,6 +21,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <cstdio>
 #include <functional>
 #include <span>
 #include <string>
@@ -41,6 +42,8 @@ class RpcBinding;
 class RpcCallContext;
 class RpcProgram;
 class RpcWorkArea;
+struct DIVARpcStats;
+struct externalPorts_t;
 
 // Added to a procedure number: the call waits for its reply without end.
 inline constexpr uint16_t kRpcNeverTimesOut = 0x8000;
@@ -95,6 +98,10 @@ struct RpcStartOptions {
   // Programs that this process serves on threads of its own, see ExportProgram.
   int numThreads = 0;                   // started to run them
   std::vector<uint32_t> programs = {};  // whose calls only FetchNewCall gives out
+
+  // "10.0.0.0/8,fd00::/16": when given, only these subnets and the host itself may connect.
+  const char* whiteList = nullptr;
+  FILE* traceFp = nullptr;  // takes the module's log lines; null: standard error
 };
 
 class RpcThr {
@@ -109,8 +116,12 @@ class RpcThr {
 
   static inline std::atomic<int> numRpcThrServers_ = 0;  // modules that run
 
-  // This host's usable addresses; none before the start.
+  // This host's usable addresses and their names, and how peers outside reach it. Empty before the
+  // start.
   static std::vector<IpAddr> GetLocalIpAddresses();
+  static std::vector<std::string> GetLocalHostnames();
+  static std::vector<IpAddr> GetExternalIPAddresses();
+  static void GetExternalPorts(externalPorts_t* ports);
 
   // ---- Calls
 
@@ -143,13 +154,23 @@ class RpcThr {
                                    std::span<const iovec> buffers);
   [[nodiscard]] static int SendReply(RpcBinding* binding, RpcCallContext* context,
                                      const google::protobuf::MessageLite* reply,
-                                     std::span<const iovec> data = {});
+                                     std::span<const iovec> data = {}, bool replyWithEBusy = false);
+  static int RejectCall(RpcBinding* binding, RpcCallContext* context);
   static void CloseBinding(RpcBinding* binding);
 
   // Answers with a reply that is serialized already and does not wait: replySent(arg, err) runs on
   // the module's reply thread, where it may block.
   static void SendReply(RpcBinding* binding, RpcCallContext* context,
                         std::span<const uint8_t> reply, CallbackFunc replySent, void* arg);
+
+  // Counts the calls that are served so in the segment at this address (rpc_stats.h), from now on.
+  static void InitDIVARpcStats(int64_t addr);
+  static inline std::atomic<DIVARpcStats*> divaRpcStats_ = nullptr;
+  static void CopyRpcSlabInfo();  // brings its rows about memory up to date
+  // For who fetches calls for Java, or answers them without waiting. A reply that says "busy"
+  // counts as a rejection.
+  static void CountFetchedCall(RpcBinding* binding, RpcCallContext* context);
+  static void CountReply(RpcBinding* binding, RpcCallContext* context, bool replyWithEBusy);
 
   // Runs a step on the RPC thread of a module and waits for its result. On that thread itself the
   // step runs at once.

@@ -126,6 +126,11 @@ TEST_F(RpcCall, CallsToItself) {
   EXPECT_EQ(RpcThr::SendRequest(self, kId, EchoProgram::kReject, &request_, &reply_), ENOSYS);
   EXPECT_EQ(RpcThr::SendRequest(self, 501, kEcho, &request_, &reply_), ENOSYS);
 
+  const std::string huge(16 << 20, 0);
+  const iovec tooMuch{const_cast<char*>(huge.data()), huge.size()};
+  EXPECT_EQ(RpcThr::SendRequest(self, kId, kEcho, nullptr, &reply_, {.requestData = {&tooMuch, 1}}),
+            ENOSYS);
+
   // Whoever would have to serve the call cannot wait for it.
   EXPECT_EQ(RpcThr::RunOnModule(
                 0, [&] { return RpcThr::SendRequest(self, kId, kEcho, &request_, &reply_); }),

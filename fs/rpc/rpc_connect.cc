@@ -24,10 +24,25 @@ int ConnectFrom(const SocketAddr& source, const SocketAddr& target, bool probing
                 UniqueFd* connected) {
   sockaddr_storage address;
   socklen_t length = target.toSockaddr(&address);
-  if (length == 0) return EFAULT;
+  if (length == 0) {
+    RPC_LOG("ConnectTo: invalid server, error %d", EFAULT);
+    return EFAULT;
+  }
   UniqueFd socket(
       ::socket(address.ss_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP));
-  if (!socket) return errno;
+  if (!socket) {
+    const int err = errno;
+    RPC_LOG("ConnectTo: socket error %d", err);
+    return err;
+  }
+  auto failed = [&](int err, const char* step, const SocketAddr& at) {
+    // The module's own port is only tried first.
+    if (source.port() && (err == EADDRNOTAVAIL || err == EADDRINUSE)) return err;
+    RPC_LOG("Failed to %s to IPv%d [%s]:%u error: %d sock: %d", step,
+            address.ss_family == AF_INET ? 4 : 6, at.ipaddr().toString().c_str(), at.port(), err,
+            socket.get());
+    return err;
+  };
   SetOption(socket.get(), IPPROTO_TCP, TCP_NODELAY, 1);
   if (probing) SetOption(socket.get(), IPPROTO_TCP, TCP_USER_TIMEOUT, 10000);
   StartKeepalive(socket.get());
@@ -38,11 +53,12 @@ int ConnectFrom(const SocketAddr& source, const SocketAddr& target, bool probing
     from.set_ipfamily(target.ipaddr().get_ipfamily());  // zero bytes are any address of it
     sockaddr_storage local;
     socklen_t localLength = SocketAddr(from, source.port()).toSockaddr(&local);
-    if (bind(socket.get(), reinterpret_cast<sockaddr*>(&local), localLength)) return errno;
+    if (bind(socket.get(), reinterpret_cast<sockaddr*>(&local), localLength))
+      return failed(errno, "bind", {from, source.port()});
   }
   if (connect(socket.get(), reinterpret_cast<sockaddr*>(&address), length) &&
       errno != EINPROGRESS) {
-    return errno;
+    return failed(errno, "connect", target);
   }
   *connected = std::move(socket);
   return 0;
@@ -65,11 +81,19 @@ int ConnectTo(const RpcServer& server, const IpAddr& serverIp, uint16_t port, Un
       err = ConnectFrom({source, 0}, target, bySubnet, socket);
     }
     if (err == 0) return 0;
-    RPC_LOG("ConnectTo: Failed to connect from local client [%s]:%u to server [%s]:%u with err: %d",
-            source.toString().c_str(), server.clientBindPort(), serverIp.toString().c_str(), port,
-            err);
+    RPC_TRACE(
+        3, "ConnectTo: Failed to connect from local client [%s]:%u to server [%s]:%u with err: %d",
+        source.toString().c_str(), server.clientBindPort(), serverIp.toString().c_str(), port, err);
   }
-  return bySubnet ? EHOSTUNREACH : err;
+  if (!bySubnet) return err;
+  if (sources.empty()) {
+    RPC_LOG("ConnectTo: No local client found to connect to server [%s]:%u",
+            serverIp.toString().c_str(), port);
+  } else {
+    RPC_LOG("ConnectTo: Failed to connect to server [%s]:%u with clients: %zu",
+            serverIp.toString().c_str(), port, sources.size());
+  }
+  return EHOSTUNREACH;
 }
 
 void GiveUpEarly(int socket) { SetOption(socket, IPPROTO_TCP, TCP_SYNCNT, 3); }

@@ -1,5 +1,6 @@
 #include "fs/rpc/rpc_connection.h"
 
+#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -27,10 +28,18 @@ int RpcConnection::Open() {
   return module_.server().loop_.Add(socket_.get(), this);
 }
 
+uint16_t RpcConnection::PeerPort() const {
+  sockaddr_in6 address = {};  // IPv4 has its port in the same place
+  socklen_t length = sizeof address;
+  getpeername(socket_.get(), reinterpret_cast<sockaddr*>(&address), &length);
+  return ntohs(address.sin6_port);
+}
+
 void RpcConnection::NotifyConnected() {
   int err = 0;
   socklen_t length = sizeof err;
-  if (getsockopt(socket_.get(), SOL_SOCKET, SO_ERROR, &err, &length)) err = errno;
+  if (getsockopt(socket_.get(), SOL_SOCKET, SO_ERROR, &err, &length))
+    err = rpctrace::SystemError("getsockopt", errno);
   if (err) {
     RPC_TRACE(1, "connect failed, ip %s, port %d, sock %d, err %d", ip_.toString().c_str(),
               peer_->port(), socket_.get(), err);
@@ -45,20 +54,24 @@ void RpcConnection::CloseConnection(int err) {
             peer_, socket_.get(), err);
   RpcStats& stats = StatsOf(module_.server().iid_).rpc;
   stats.numDisconnects++;
+  if (err) stats.err[RPC_ERR_TOTAL]++;
+  if (err == ECONNRESET) stats.err[RPC_ERR_ECONNRESET]++;
   module_.server().loop_.Remove(socket_.get(), this);
   socket_.Reset();
   module_.Bury(this);
   if (!peer_) return;
   while (RpcCallContext* call = calls_.pop_front()) call->conn_ = nullptr;
   if (RpcWorkArea* wa = std::exchange(reader_, nullptr)) EndCall(wa, err);
-  while (RpcWorkArea* wa = queue_.pop_front()) module_.Complete(wa, err);
+  while (RpcWorkArea* wa = queue_.pop_front()) {
+    wa->isReply_ ? peer_->ReplyOnAnyConnection(wa, err) : module_.Complete(wa, err);
+  }
   while (RpcWorkArea* wa = sending_.back()) Unsent(wa, err);
   peer_->ConnectionClosed(this, err);
 }
 
 void RpcConnection::Unsent(RpcWorkArea* wa, int err) {
   wa->LeaveQueue();
-  if (wa->isReply_) return module_.Complete(wa, err);
+  if (wa->isReply_) return peer_->ReplyOnAnyConnection(wa, err);
   if (wa->responseReceived_) return module_.Complete(wa, wa->err);
   if (!peer_->calls_.Remove(wa)) {  // its reply is arriving on another connection
     wa->state_ = RpcWorkArea::InDataRead;

@@ -30,7 +30,7 @@ class RpcProgram;
 // Frames leave in the order in which they were handed over, many small ones in one write. What
 // arrives is read as far as the socket goes and used where it lies; only bulk data, and what has to
 // outlast the frame, is put elsewhere. Bulk data goes straight into its buffers.
-class RpcConnection final : public SocketHandler {
+class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAccepted> {
  public:
   RpcConnection(RpcBindingInstance* module, UniqueFd socket, const IpAddr& ip, uint16_t srcPort);
   ~RpcConnection();
@@ -39,9 +39,9 @@ class RpcConnection final : public SocketHandler {
   [[nodiscard]] int Open();
   void SocketReady(uint32_t events) override;
 
-  // Ends the connection. The calls that wait for their reply on it fail with the error; those
-  // whose frame has not left to the last byte go on over the binding's other connections. The
-  // object itself stays until the current step of the module is over.
+  // Ends the connection. The calls that wait for their reply on it fail with the error; calls
+  // and replies whose frame has not left to the last byte go on over the binding's other
+  // connections. The object itself stays until the current step of the module is over.
   void CloseConnection(int err);
 
   // Puts a reply, or the handshake, on this connection and no other.
@@ -60,6 +60,9 @@ class RpcConnection final : public SocketHandler {
   void Served(const RpcCallContext& call);
 
   void Describe(RpcConnectionInfo* info) const;
+  int socket() const { return socket_.get(); }
+  // Whether the peer knows by now whose connection this is, and with which key it is read.
+  bool IsIntroduced() const { return sentRequest_ || knowPeerId_; }
 
   // Bytes that the unanswered calls of one connection may take; then it has to wait.
   static inline std::atomic<size_t> mostUnanswered_ = 64 << 20;
@@ -69,6 +72,7 @@ class RpcConnection final : public SocketHandler {
   const uint16_t srcPort_;  // where the peer connected to, or the port that this side announces
   RpcPeer::ConnectState connectState_ = RpcPeer::Disconnect;
   uint32_t myConnId_ = 0;  // in the frames that this side sends
+  RpcPeer::Clock::time_point acceptedAt_;
   GlobalDispatchWA closedWA_;
 
  private:
@@ -94,6 +98,7 @@ class RpcConnection final : public SocketHandler {
   };
 
   bool closed() const { return !socket_; }
+  uint16_t PeerPort() const;  // of the socket, for log lines
   void NotifyConnected();
   void EndCall(RpcWorkArea* wa, int err);
 
@@ -117,6 +122,7 @@ class RpcConnection final : public SocketHandler {
   bool ReadFrame();
   bool ReadData();
   void UseBuffers(std::span<const iovec> buffers);
+  [[nodiscard]] int HeaderArrived(Frame* frame, RpcProgram** program);
   [[nodiscard]] int FrameArrived(Frame* frame);
   void RequestArrived(const Frame& frame, const RpcHeader& header, RpcProgram* program);
   [[nodiscard]] int ReplyArrived(const Frame& frame, const RpcHeader& header);
@@ -127,6 +133,7 @@ class RpcConnection final : public SocketHandler {
   [[nodiscard]] int ValidateRpcHeader(Frame* frame, RpcHeader* header);
   [[nodiscard]] int OpenWithTicket(Frame* frame, RpcHeader* header);
   [[nodiscard]] int OpenWithSessionKey(Frame* frame, RpcHeader* header);
+  [[nodiscard]] int ValidateEncryption(const Frame& frame, const RpcHeader& header) const;
   [[nodiscard]] int ValidateRequest(Frame* frame, const RpcHeader& header);
   bool IsReplayAttack(const RpcHeader& header);
 
@@ -141,7 +148,8 @@ class RpcConnection final : public SocketHandler {
   bool full_ = false;  // the socket tells when it takes more
 
   ReceiveBuffer in_;
-  size_t needed_ = 0;  // unread bytes that the next frame takes, as far as is known
+  size_t needed_ = 0;           // unread bytes that the next frame takes, as far as is known
+  bool headerChecked_ = false;  // of that frame, while its large message arrives
   Reading reading_ = kFrames;
   size_t dataLeft_ = 0;            // bulk data of the current frame that has not been read
   RpcWorkArea* reader_ = nullptr;  // takes it

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <source_location>
 #include <string_view>
 #include <vector>
 
@@ -45,6 +46,9 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
   uint16_t ClientPort() const { return peerPort_; }
   const IpAddr& natIp() const { return natIp_; }
 
+  // Contexts are freed when their calls end, so there is nothing to release but this line.
+  static void ShrinkSlab();
+
  private:
   friend class RpcBinding;
   friend class RpcBindingInstance;
@@ -61,6 +65,10 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
   // Writes into the header of the answer what the caller knows its call by.
   void FillHeader(RpcHeader* header) const;
 
+  // Notes, for the admin program, the last place on the module's thread that handled the call.
+  void Mark(std::source_location where = std::source_location::current()) { position_ = where; }
+
+  std::source_location position_;
   uint64_t number_ = 0;  // tells it from the module's other calls
   RpcPeer* binding_ = nullptr;
   RpcProgram* program_ = nullptr;
@@ -88,6 +96,7 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
   uint32_t connId_ = 0;
   uint64_t sequenceNo_ = 0;
   uint32_t peerEpoch_ = 0;
+  uint32_t bindingEpoch_ = 0;  // of the binding when the call came
   uint32_t capabilities_ = 0;
   bool doNotTimeout_ = false;
   bool isAuthRequest_ = false;

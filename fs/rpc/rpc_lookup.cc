@@ -25,10 +25,6 @@ constexpr uint32_t kHonourPeerId = 0x80;
 constexpr uint32_t kNeverLocal = 0x200;
 constexpr uint32_t kStored = 0xbf;
 
-bool Contains(std::span<const IpAddr> ips, const IpAddr& ip) {
-  return std::any_of(ips.begin(), ips.end(), [&](const IpAddr& other) { return other.Equals(ip); });
-}
-
 // False when there is no room, or the address is there.
 bool AddTo(std::vector<IpAddr>* ips, const IpAddr& ip) {
   if (!ip.has_address() || ips->size() >= RpcBinding::MaxIps || Contains(*ips, ip)) return false;
@@ -60,7 +56,14 @@ struct RpcBindingInstance::Wanted {
   bool Fits(const RpcPeer& b) const {
     if (b.port() != port || b.listenPort_ != listenPort) return false;
     if ((natIp.has_address() || b.natIp_.has_address()) && !natIp.Equals(b.natIp_)) return false;
-    return (b.flags() & kClient) == (flags & kClient);
+    return (b.flags() & kClient) == (flags & kClient) && FitsSecurity(b);
+  }
+  // A caller is who he says he is only as far as a plain cluster cares. So a secure server is never
+  // one binding with a caller, whichever of them came first.
+  bool FitsSecurity(const RpcPeer& b) const {
+    if (!secure && !b.secure()) return true;
+    if (isAnon != b.anon_) return false;
+    return secure == b.secure() || (!secure && !isAnon && cluster.empty());  // it does not say
   }
   bool FitsPeerId(const RpcPeer& b) const {
     if ((peerId == 0 && isAnon) || !(flags & (kClient | kHonourPeerId))) return true;
@@ -102,11 +105,11 @@ RpcPeer* RpcBindingInstance::GetBindingTo(const RpcBindingRequest& request) {
   wanted.isAnon = request.isanon();
   wanted.cluster = request.clustername();
   wanted.keyType = request.keytype();
-  wanted.secure =
-      request.issecure() ||
-      (wanted.cluster.empty()
-           ? partOfSecureCluster.load()
-           : Security::GetSecurityInstance()->IsSecurityEnabled(wanted.cluster.c_str()));
+  wanted.secure = request.issecure() ||
+                  (wanted.cluster.empty()
+                       ? partOfSecureCluster.load()
+                       : isSecurityEnabled || Security::GetSecurityInstance()->IsSecurityEnabled(
+                                                  wanted.cluster.c_str()));
 
   std::lock_guard lock(wkBindingMtx);
   if (isLocalIp && !(wanted.flags & kNeverLocal) && wanted.port == wanted.listenPort &&
@@ -117,7 +120,9 @@ RpcPeer* RpcBindingInstance::GetBindingTo(const RpcBindingRequest& request) {
     }
     return local_;
   }
-  return FindOrCreate(wanted);
+  RpcPeer* peer = FindOrCreate(wanted);
+  Widen(peer, wanted);
+  return peer;
 }
 
 RpcPeer* RpcBindingInstance::Lookup(const IpAddr& ip, const Wanted& wanted, bool withoutId) {
@@ -140,9 +145,11 @@ RpcPeer* RpcBindingInstance::FindOrCreate(const Wanted& wanted) {
   if (!peer) {
     peer = NewPeer(wanted);
     for (const IpAddr& ip : peer->addresses_) wellKnown_[PlaceOf(ip, peer->port())].push_back(peer);
-    return peer;
   }
+  return peer;
+}
 
+void RpcBindingInstance::Widen(RpcPeer* peer, const Wanted& wanted) {
   peer->flags_ |= wanted.flags & kStored;
   if (!wanted.cluster.empty() && peer->clusterName_ != wanted.cluster) {
     if (peer->clusterName_.empty()) {
@@ -159,7 +166,6 @@ RpcPeer* RpcBindingInstance::FindOrCreate(const Wanted& wanted) {
       wellKnown_[PlaceOf(ip, peer->port())].push_back(peer);
     }
   }
-  return peer;
 }
 
 RpcPeer* RpcBindingInstance::NewPeer(const Wanted& wanted) {
@@ -184,11 +190,18 @@ RpcPeer* RpcBindingInstance::NewPeer(const Wanted& wanted) {
 // Tells of a node that changed its cluster. Its binding serves on: calls go where they always went.
 void RpcBindingInstance::VerifyBinding(const RpcPeer& peer, const Wanted& wanted) const {
   constexpr uint32_t kCompared = kExternal | kClient;
-  const bool sameNode =
-      wanted.peerId == peer.peerId() && !((wanted.flags ^ peer.flags()) & kCompared) &&
-      std::all_of(wanted.ips.begin(), wanted.ips.end(),
-                  [&](const IpAddr& ip) { return Contains(peer.addresses_, ip); });
-  if (sameNode) return;
+  auto added = std::ranges::find_if(
+      wanted.ips, [&](const IpAddr& ip) { return !Contains(peer.addresses_, ip); });
+  if (wanted.peerId != peer.peerId()) {
+    RPC_LOG("Old peerId %lx new peerId %lx", peer.peerId(), wanted.peerId);
+  } else if ((wanted.flags ^ peer.flags()) & kCompared) {
+    RPC_LOG("%u %u ", peer.flags(), wanted.flags);
+  } else if (added != wanted.ips.end()) {
+    RPC_LOG("This node now has an IP address %sthat was not reported earlier",
+            added->toString().c_str());
+  } else {
+    return;
+  }
   RPC_LOG("This node was earlier reported as belonging to cluster %s, with the IP addresses:%s",
           peer.clusterName_.c_str(), TextOf(peer.addresses_).c_str());
   RPC_LOG("This node is now reported to belong to cluster %s and has the following IP addresses:%s",
@@ -214,14 +227,42 @@ void RpcBindingInstance::Accept(UniqueFd socket, uint16_t srcPort) {
   sockaddr_storage address = {};
   socklen_t length = sizeof address;
   auto* generic = reinterpret_cast<sockaddr*>(&address);
+  if (getpeername(socket.get(), generic, &length)) {  // it has gone again
+    RPC_LOG("GetPeerIp getpeername: error %d for socket %d", errno, socket.get());
+    return;
+  }
   IpAddr ip;
-  if (!getpeername(socket.get(), generic, &length)) ip.CopyFrom(generic);
-  if (!ip.has_address()) return;  // it has gone again
+  ip.CopyFrom(generic);
   StartKeepalive(socket.get());
   const int on = 1;
   setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
   auto conn = std::make_unique<RpcConnection>(this, std::move(socket), ip, srcPort);
-  if (conn->Open() == 0) unbound_.push_back(std::move(conn));
+  if (rpctrace::SystemError("epoll-ctl-add pollin for read events", conn->Open())) return;
+  conn->acceptedAt_ = RpcPeer::Clock::now();
+  accepted_.push_back(conn.get());
+  unbound_.push_back(std::move(conn));
+  if (!watchesAccepted_) CloseStrangers();
+}
+
+// Whoever has not said who he is within the time of a call does not keep his connection.
+void RpcBindingInstance::CloseStrangers() {
+  using namespace std::chrono;
+  watchesAccepted_ = false;
+  while (RpcConnection* conn = accepted_.front()) {
+    const auto left =
+        conn->acceptedAt_ + seconds(RpcBinding::timeoutSeconds_) - RpcPeer::Clock::now();
+    if (left > 0s) {
+      auto again = [](void* self, int) {
+        static_cast<RpcBindingInstance*>(self)->CloseStrangers();
+      };
+      GlobalDispatch::AddTimed(ceil<milliseconds>(left).count(), again, this, 0, &acceptedWA_);
+      watchesAccepted_ = true;
+      return;
+    }
+    accepted_.pop_front();
+    const RpcPeer* peer = conn->peer_;
+    if (!peer || (peer->secure() && !peer->ticketObtained_)) conn->CloseConnection(ETIMEDOUT);
+  }
 }
 
 bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header,
@@ -283,7 +324,11 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
     ip.CopyFrom(reinterpret_cast<const uint8_t*>(ipv6.data()), ipv6.size());
     AddTo(&wanted.ips, ip);
   }
-  if (wanted.ips.empty()) return nullptr;
+  if (wanted.ips.empty()) {
+    RPC_LOG("Peer sent packet on IP %s sock %d. But, peer did not advertise any ips",
+            conn.ip_.toString().c_str(), conn.socket());
+    return nullptr;
+  }
   if (!Contains(wanted.ips, conn.ip_) && !server_.ignoreNatIp_) wanted.natIp = conn.ip_;
   if ((wanted.flags & 3) == kExternal && server_.extListenPort_) {
     wanted.listenPort = server_.extListenPort_;
@@ -296,9 +341,10 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
     {
       std::lock_guard lock(wkBindingMtx);
       peer = FindOrCreate(wanted);
+      if (peer->secure() && !peer->MayShare(ticket)) return peer;  // another user's: left alone
+      Widen(peer, wanted);
       anon = peer->anon_;
     }
-    if (peer->secure() && !peer->MayShare(ticket)) return peer;  // another user's: left alone
     for (const auto& other : peer->connections_) {
       if (other->ip_.Equals(conn.ip_)) same.push_back(other.get());
     }
@@ -306,15 +352,19 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
                            server_.addresses_.GetExternalIPAddresses().size();
     if (!again && anon && !same.empty() && same.size() >= allowed) {
       for (RpcConnection* other : same) {
-        RPC_LOG("Closing duplicate connection from [%s]:%u", other->ip_.toString().c_str(),
-                peer->port());
+        RPC_LOG("Closing duplicate connection from [%s]:%u sock %d", other->ip_.toString().c_str(),
+                peer->port(), other->socket());
         other->CloseConnection(ECONNRESET);
       }
       continue;  // the binding may have gone with them
     }
     if (peer->connections_.size() < RpcBinding::MaxIps) return peer;
-    RPC_LOG("Dropping connection as there are too many connection in Binding %s",
-            peer->GetPeerSockAddr().c_str());
+    RPC_LOG(
+        "Dropping connection as there are too many connection in BindingIt might be a case of "
+        "duplicate Ips or slow connections");
+    RPC_LOG("Connection in questions are::");
+    for (const auto& other : peer->connections_)
+      RPC_LOG("[%s]:%u", other->ip_.toString().c_str(), peer->port());
     break;
   }
   return nullptr;

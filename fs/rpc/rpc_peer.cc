@@ -17,6 +17,11 @@ namespace kivo::fs {
 RpcPeer::RpcPeer(RpcBindingInstance* module) : RpcBinding(module) {}
 RpcPeer::~RpcPeer() = default;
 
+void RpcPeer::NewCallCB(RpcWorkArea* wa) {
+  if (connectState_ == Unusable) return module_.Complete(wa, EPROTO);
+  NewCall(wa);
+}
+
 void RpcPeer::NewCall(RpcWorkArea* wa) {
   StatsOf(module_.server().iid_).rpc.callsMade++;
   wa->doNotTimeout_ = wa->procedureId & kRpcNeverTimesOut;
@@ -63,7 +68,16 @@ int RpcPeer::Connect() {
               GetPeerSockAddr().c_str());
     return kErrNoTicket;
   }
-  int err = EREMOTEIO;  // no address
+  SetRpcDebugState();
+  if (addresses.empty()) return EREMOTEIO;
+  std::erase_if(addresses, [&](const IpAddr& ip) { return Contains(blackListed_, ip); });
+  int err = ECONNRESET;
+  if (addresses.empty()) {
+    RPC_LOG(
+        "Unable to connect to the peer %s as no well known connection is present in its binding, "
+        "err %d",
+        GetPeerSockAddr().c_str(), err);
+  }
   for (const IpAddr& ip : addresses) {
     UniqueFd socket;
     err = ConnectTo(module_.server(), ip, port_, &socket);
@@ -72,7 +86,7 @@ int RpcPeer::Connect() {
     if (err) continue;
     if (addresses.size() > 1) GiveUpEarly(socket.get());
     auto conn = std::make_unique<RpcConnection>(&module_, std::move(socket), ip, listenPort_);
-    if ((err = conn->Open())) continue;
+    if ((err = rpctrace::SystemError("epoll-ctl-add pollout for connect", conn->Open()))) continue;
     conn->peer_ = this;
     conn->connectState_ = Connecting;
     connections_.push_back(std::move(conn));
@@ -88,10 +102,8 @@ void RpcPeer::Adopt(std::unique_ptr<RpcConnection> conn) {
 }
 
 void RpcPeer::ConnectionStands(RpcConnection* conn) {
-  if (connectState_ <= Connecting) {
-    epoch_ = module_.NextEpoch();
-    whoIAm_ = module_.WhoIAm(*this);
-  }
+  if (connectState_ <= Connecting) epoch_ = module_.NextEpoch();
+  SetRpcDebugState();
   conn->myConnId_ = ++nextConnId_;
   if (!secure_ || connectState_ == Connected) {
     conn->connectState_ = Connected;
@@ -104,8 +116,15 @@ void RpcPeer::ConnectionStands(RpcConnection* conn) {
 }
 
 void RpcPeer::SetConnected() {
+  SetRpcDebugState();
   connectState_ = Connected;
   module_.Transmit(this);
+}
+
+const std::string& RpcPeer::whoIAm() {
+  const uint32_t now = flags();
+  if (std::exchange(whoIAmFlags_, now) != now) whoIAm_ = module_.WhoIAm(*this);
+  return whoIAm_;
 }
 
 void RpcPeer::Transmit() {
@@ -116,9 +135,31 @@ void RpcPeer::Transmit() {
   }
 }
 
+void RpcPeer::LogTimeout(const RpcWorkArea& wa) const {
+  auto text = [&](const IpAddr& ip) { return " [" + ip.toString() + "]:" + std::to_string(port_); };
+  std::string ips, where = " " + GetPeerSockAddr();
+  {
+    std::lock_guard lock(module_.wkBindingMtx);
+    for (const IpAddr& ip : addresses_) ips += text(ip);
+  }
+  for (const auto& conn : connections_) {
+    if (conn.get() == wa.conn) where = text(conn->ip_);
+  }
+  if (wa.state_ == RpcWorkArea::WaitingToXmit) {
+    RPC_LOG("Timing out request %u.%u waiting to xmit \nbinding ips are:%s ", wa.programId,
+            wa.procedureId, ips.c_str());
+  } else if (wa.state_ == RpcWorkArea::InDataRead) {
+    RPC_LOG("Timing out GetData %u.%u from%s request %d\nbinding ips are:%s ", wa.programId,
+            wa.procedureId, where.c_str(), wa.callId == 0, ips.c_str());
+  } else {
+    RPC_LOG("Timing out request %u.%u %s to%s\nbinding ips are:%s ", wa.programId, wa.procedureId,
+            wa.state_ == RpcWorkArea::Xmitting ? "xmitting" : "sent", where.c_str(), ips.c_str());
+  }
+}
+
 void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
-  RPC_LOG("Timing out %s %u.%u state %d binding is: %s", wa->isReply_ ? "reply" : "request",
-          wa->programId, wa->procedureId, wa->state_, GetPeerSockAddr().c_str());
+  LogTimeout(*wa);
+  SetRpcDebugState();
   // The rest of its frame would come from buffers that its owner takes back.
   const bool lent = wa->state_ == RpcWorkArea::Xmitting && !wa->options.requestData.empty();
   RpcConnection* const broken = lent ? wa->conn : nullptr;
@@ -140,6 +181,7 @@ void RpcPeer::CloseBindingInRpc(RpcWorkArea* wa) {
 
 void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
   if (err) errors_++;
+  SetRpcDebugState();
   calls_.TakeIf([&](RpcWorkArea* wa) {
     if (wa->conn != closed) return false;
     module_.Complete(wa, err);

@@ -1,11 +1,13 @@
 // The RPC engine's side of a binding.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <source_location>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,6 +35,10 @@ inline KeyBytes AsKey(const std::string& key) {
   return {reinterpret_cast<const uint8_t*>(key.data()), key.size()};
 }
 
+inline bool Contains(std::span<const IpAddr> ips, const IpAddr& ip) {
+  return std::ranges::any_of(ips, [&](const IpAddr& other) { return other.Equals(ip); });
+}
+
 // Every RpcBinding is one of these.
 //
 // A call waits on the queue until a connection takes it. While there is none the binding connects,
@@ -48,7 +54,8 @@ class RpcPeer final : public RpcBinding,
     Disconnect = 0,
     Connecting = 1,
     Connected = 2,
-    Unusable = 4,  // a client that went away: it never connects again
+    Unusable = 4,   // a client that went away: it never connects again
+    BlackList = 5,  // an address that the admin program has taken out of use
     Authenticating = 6,
     Program = 8,  // this process itself
   };
@@ -84,11 +91,14 @@ class RpcPeer final : public RpcBinding,
 
   // The way of a call: NewCall, a connection's SendBatch, and then its reply or TimeoutCall.
   void NewCall(RpcWorkArea* wa);
+  void NewCallCB(RpcWorkArea* wa);  // of a dispatcher queue
   void TimeoutCall(RpcWorkArea* wa);
   // Lets the connections take what waits.
   void Transmit();
 
   void NewReply(RpcWorkArea* wa);
+  // The connection of the reply's call has closed: it goes over another, or ends with the error.
+  void ReplyOnAnyConnection(RpcWorkArea* wa, int err);
   void GetDataStart(RpcWorkArea* wa);
 
   // Takes over a connection that the peer opened.
@@ -126,8 +136,8 @@ class RpcPeer final : public RpcBinding,
   static inline std::atomic<int> sessionKeySeconds_ = 3300;  // then the key changes
 
   ConnectState connectState_ = Disconnect;
-  uint32_t epoch_ = 0;  // a new one each time the binding connects
-  std::string whoIAm_;  // in all its headers
+  uint32_t epoch_ = 0;               // a new one each time the binding connects
+  std::vector<IpAddr> blackListed_;  // addresses that are not connected to any more
   uint32_t nextCallId_ = 0;
   uint32_t nextConnId_ = 0;
   List<RpcWorkArea, InRpcQueue> queue_;  // calls that no connection has taken, oldest first
@@ -136,6 +146,12 @@ class RpcPeer final : public RpcBinding,
   size_t nextXmitPeer_ = 0;  // the connection that took the last calls
   int contexts_ = 0;         // calls of the peer that are being served
   bool served_ = false;      // programs have seen the binding
+
+  // What all its headers tell about this process, serialized.
+  const std::string& whoIAm();
+
+  // Notes the source line for the admin program, which shows the last ten.
+  void SetRpcDebugState(std::source_location where = std::source_location::current());
 
   // For the admin program (rpc_query.cc): an entry for each connection and each other address.
   void Describe(bool verbose, QueryBindingsResponse* reply) const;
@@ -165,6 +181,7 @@ class RpcPeer final : public RpcBinding,
   void ConnectToPeer(RpcWorkArea* wa);
   [[nodiscard]] int Connect();
   void SetConnected();
+  void LogTimeout(const RpcWorkArea& wa) const;
   void ForgetKeys();
   void Close(int err);
 
@@ -173,6 +190,10 @@ class RpcPeer final : public RpcBinding,
   [[nodiscard]] int OfferNextSessionKey(RpcHeader* header);
   void StartAuthentication(RpcConnection* conn);
   void ConnectionAuthenticated(const AuthenticationWA& auth, int err);
+
+  std::string whoIAm_;
+  uint32_t whoIAmFlags_ = ~0u;                 // the flags that it was made for
+  std::array<uint16_t, 10> lineDbgInfo_ = {};  // the oldest first
 };
 
 }  // namespace kivo::fs

@@ -14,6 +14,12 @@ void RpcConnection::Describe(RpcConnectionInfo* info) const {
   info->set_readnotifydisabled(reading_ == kHeldData);
 }
 
+void RpcPeer::SetRpcDebugState(std::source_location where) {
+  if (lineDbgInfo_.back() == where.line()) return;
+  std::shift_left(lineDbgInfo_.begin(), lineDbgInfo_.end(), 1);
+  lineDbgInfo_.back() = where.line();
+}
+
 void RpcPeer::Describe(bool verbose, QueryBindingsResponse* reply) const {
   bool first = true;
   auto add = [&](const IpAddr& ip, const RpcConnection* conn) {
@@ -25,7 +31,9 @@ void RpcPeer::Describe(bool verbose, QueryBindingsResponse* reply) const {
       ip.toIpAddrMsg(info->mutable_hostipaddr());
     }
     info->set_port(port_);
-    info->set_state(Disconnect);
+    info->set_sock(-1);
+    info->set_state(Contains(blackListed_, ip) ? BlackList : Disconnect);
+    info->set_vmspliceenabled(false);
     if (conn) conn->Describe(info);
     info->set_anon(anon_);
     info->set_wkconnection(!anon_);
@@ -45,6 +53,9 @@ void RpcPeer::Describe(bool verbose, QueryBindingsResponse* reply) const {
     if (std::exchange(first, false)) {
       info->set_bindingstate(connectState_);
       info->set_errors(errors_);
+      for (uint16_t line : lineDbgInfo_) {
+        if (line) info->add_debuglineinfo(line);
+      }
     }
   };
   for (const auto& conn : connections_) add(conn->ip_, conn.get());
@@ -61,24 +72,25 @@ void RpcBindingInstance::QueryBindings(const IpAddr& host, bool verbose, bool cl
                                        QueryBindingsResponse* reply) {
   std::lock_guard lock(wkBindingMtx);
   for (RpcPeer* peer = peers_.front(); peer; peer = peers_.next(peer)) {
-    auto isHost = [&](const IpAddr& ip) { return ip.Equals(host); };
-    if (host.has_address() && !peer->ConnectedTo(host) &&
-        std::ranges::none_of(peer->addresses_, isHost)) {
+    if (host.has_address() && !peer->ConnectedTo(host) && !Contains(peer->addresses_, host))
       continue;
-    }
     if (clearErrors && peer->errors_ == 0) continue;
     const int before = reply->connections_size();
     peer->Describe(verbose, reply);
     if (!clearErrors) continue;
     peer->errors_ = 0;
     auto* entries = reply->mutable_connections();  // one tells it
-    entries->DeleteSubrange(before + 1, entries->size() - before - 1);
+    while (entries->size() > before + 1) entries->RemoveLast();
   }
 }
 
 bool RpcBindingInstance::RemoveConnections(const IpAddr& host) {
   bool found = false;
   ForEachPeer([&](RpcPeer* peer) {
+    if (std::lock_guard lock(wkBindingMtx); !peer->anon_ && Contains(peer->addresses_, host)) {
+      found = true;
+      if (!Contains(peer->blackListed_, host)) peer->blackListed_.push_back(host);
+    }
     for (size_t i = peer->connections_.size(); i-- > 0;) {
       if (!peer->connections_[i]->ip_.Equals(host)) continue;
       found = true;
@@ -94,9 +106,13 @@ void RpcBindingInstance::QueryContexts(int start, int count, QueryContextsRespon
   for (; call && reply->contexts_size() < count; call = activeContexts_.next(call)) {
     RpcContextInfo* info = reply->add_contexts();
     info->set_context(call->number_);
-    info->set_peer(call->binding_->number_);
+    // Numbers stand in for addresses, which are nothing to show to whoever asks.
+    info->set_conn(call->conn_ ? call->binding_->number_ << 32 | call->conn_->myConnId_ : 0);
+    info->set_sock(call->conn_ ? call->conn_->socket() : -1);
+    info->set_lineno(call->position_.line());
+    info->set_filename(basename(call->position_.file_name()));
     info->set_state(call->state_);
-    info->set_epoch(call->peerEpoch_);
+    info->set_epoch(call->bindingEpoch_);
     info->set_proc(call->procedureId_);
     info->set_arrtime(call->arrTime_);
     call->peerIp_.toIpAddrMsg(info->mutable_peeripaddr());

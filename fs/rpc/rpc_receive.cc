@@ -25,6 +25,20 @@ bool SetsUpWithoutData(const RpcWorkArea& wa) {
          (wa.programId == 35 && wa.procedureId == 3);
 }
 
+void LogBadLengths(const FramePrefix& prefix, const std::string& ip, uint16_t port) {
+  if (prefix.total < FramePrefix::kMinTotal || prefix.total > FramePrefix::kMaxTotal) {
+    RPC_LOG("totalLen bad, %d, received from [%s]:%u", prefix.total, ip.c_str(), port);
+  } else if (prefix.headerSize < FramePrefix::kMinHeader ||
+             prefix.headerSize > FramePrefix::kMaxHeader) {
+    RPC_LOG("hdrlen bad, %d, secure %d, received from [%s]:%u", prefix.headerSize, prefix.encrypted,
+            ip.c_str(), port);
+  } else {
+    RPC_LOG("lengths all wrong total=%d, ticket=%d, hdr=%d, msg=%d, received from [%s]:%u",
+            prefix.total, prefix.ticketSize, prefix.headerSize, prefix.messageSize, ip.c_str(),
+            port);
+  }
+}
+
 }  // namespace
 
 bool TakeReply(RpcWorkArea* wa, std::span<const uint8_t> message, size_t dataLength,
@@ -141,9 +155,7 @@ bool RpcConnection::ReadFrame() {
   if (bytes.size() < needed_) return false;
   FramePrefix& prefix = frame.prefix;
   if (prefix.Decode(frame.secure, bytes.data())) {
-    RPC_LOG("lengths all wrong total=%u, ticket=%u, hdr=%u, msg=%u, received from [%s]",
-            prefix.total, prefix.ticketSize, prefix.headerSize, prefix.messageSize,
-            ip_.toString().c_str());
+    LogBadLengths(prefix, ip_.toString(), PeerPort());
     CloseConnection(E2BIG);
     return false;
   }
@@ -151,37 +163,55 @@ bool RpcConnection::ReadFrame() {
     in_.Consume(prefixSize);
     return true;
   }
-  needed_ += prefix.bodySize();
+  needed_ += prefix.ticketSize + prefix.headerSize;
   if (bytes.size() < needed_) return false;
-  in_.Consume(needed_);
-  needed_ = 0;
   frame.ticket = bytes.subspan(prefixSize, prefix.ticketSize);
   frame.header = bytes.subspan(prefixSize + prefix.ticketSize, prefix.headerSize);
-  frame.message = {frame.header.data() + prefix.headerSize, prefix.messageSize};
-  dataLeft_ = prefix.dataSize(frame.secure);
+  size_t missing = prefix.messageSize;  // of a frame that is refused before its message is here
+  int err = 0;
+  if (bytes.size() >= needed_ + prefix.messageSize) {
+    frame.message = bytes.subspan(needed_, prefix.messageSize);
+    needed_ += std::exchange(missing, 0);
+  } else {
+    // Only a header that holds gets memory for a large message.
+    RpcProgram* program;
+    if (prefix.messageSize > BlockPool::kBlockSize && !std::exchange(headerChecked_, true)) {
+      err = HeaderArrived(&frame, &program);
+    }
+    if (!err) {
+      needed_ += prefix.messageSize;
+      return false;
+    }
+  }
+  in_.Consume(std::exchange(needed_, 0));
+  headerChecked_ = false;
+  dataLeft_ = missing + prefix.dataSize(frame.secure);
   reading_ = dataLeft_ ? kDiscard : kFrames;  // unless somebody takes the data
-  if (int err = FrameArrived(&frame)) CloseConnection(err);
+  if ((err = err ? Refuse(err) : FrameArrived(&frame))) CloseConnection(err);
   return !closed();
 }
 
-int RpcConnection::FrameArrived(Frame* frame) {
+int RpcConnection::HeaderArrived(Frame* frame, RpcProgram** program) {
   RpcHeader& header = module_.receivedHeader();
-  if (int err = ValidateRpcHeader(frame, &header)) return Refuse(err);
+  if (int err = ValidateRpcHeader(frame, &header)) return err;
   const uint32_t programId = header.program_proc() >> 16;
-  const uint16_t procedureId = header.program_proc();
-  RpcProgram* program = nullptr;
-  if (header.request() && !(program = module_.server().LookupProgram(programId))) {
-    RPC_LOG("prog: %d, proc %d, RpcProgram not found", programId, procedureId);
+  if (header.request() && !(*program = module_.server().LookupProgram(programId))) {
+    RPC_LOG("prog: %d, proc %d, RpcProgram not found", programId, header.program_proc() & 0xffff);
     return ENOSYS;
   }
-  if (!peer_) {
-    // Only a peer that calls makes a connection; nobody answers what was never asked.
-    if (!header.request()) return EFAULT;
-    if (!module_.Attach(this, header, frame->openedTicket.get())) {
-      RPC_LOG("Unable to obtain binding for request from [%s]:%u. Closing connection",
-              ip_.toString().c_str(), header.port());
-      return EREMOTE;
-    }
+  // Only a peer that calls makes a connection; nobody answers what was never asked.
+  if (!peer_ && !header.request()) return EFAULT;
+  return ValidateEncryption(*frame, header);
+}
+
+int RpcConnection::FrameArrived(Frame* frame) {
+  RpcProgram* program = nullptr;
+  if (int err = HeaderArrived(frame, &program)) return Refuse(err);
+  const RpcHeader& header = module_.receivedHeader();
+  if (!peer_ && !module_.Attach(this, header, frame->openedTicket.get())) {
+    RPC_LOG("Unable to obtain binding for request from [%s]:%u. Closing connection",
+            ip_.toString().c_str(), header.port());
+    return EREMOTE;
   }
   if (int err = ValidateRequest(frame, header)) return err;
   peer_->inBytes_ += frame->message.size() + dataLeft_;

@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "fs/common/trace/stats.h"
 #include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/test_module.h"
 #include "testing/frame_client.h"
@@ -65,6 +66,29 @@ TEST_F(RpcReceive, RejectedCallsWithData) {
   }
 }
 
+TEST_F(RpcReceive, AReplyOutlivesItsConnection) {
+  const std::vector<IpAddr> ips = RpcThr::GetLocalIpAddresses();
+  if (ips.empty() || !ips[0].has_ipv4()) GTEST_SKIP() << "callers on loopback share no binding";
+  BindingTo(1, {ips[0].ipv4()});
+  RpcThr::ExportProgram(new RpcProgram(600));
+  std::optional<FrameClient> clients[2];
+  std::pair<RpcBinding*, RpcCallContext*> calls[2];
+  for (int i : {0, 1}) {
+    standin::Frame frame = clients[i].emplace(port_, ips[0].toString()).Request(600, 10 + i);
+    frame.header.port = 1;
+    frame.header.ipv4 = {ips[0].ipv4()};
+    ASSERT_EQ(clients[i]->socket().Send(frame), 0);
+    calls[i] = RpcThr::FetchNewCall(0);
+  }
+  clients[0].reset();
+  while (StatsOf(0).rpc.numDisconnects == 0) std::this_thread::yield();
+  AuthenticationReq answer;
+  ASSERT_EQ(RpcThr::SendReply(calls[0].first, calls[0].second, &answer), 0);
+  standin::Frame reply;
+  ASSERT_EQ(clients[1]->socket().Receive(&reply), 0);
+  EXPECT_EQ(reply.header.procedure, 10);
+}
+
 // Who does not take his replies has to wait with further calls, so that he cannot fill the memory.
 TEST_F(RpcReceive, CallsWaitForASlowReader) {
   constexpr int kCalls = 30;
@@ -122,6 +146,23 @@ TEST_F(RpcReceive, BadFramesEndTheirConnection) {
   EXPECT_EQ(sends([](auto& header) { header.version = 2; }), ECONNRESET);
   EXPECT_EQ(sends([](auto& header) { header.program = 501; }), ECONNRESET);
   EXPECT_EQ(sends([](auto& header) { header.request = false; }), ECONNRESET);
+  EXPECT_EQ(Ask(good), 0);
+}
+
+TEST_F(RpcReceive, ABadHeaderIsRefusedBeforeItsMessageHasArrived) {
+  FrameClient good(port_);
+  std::string head =
+      EncodeFrame(good.Request(kId, kEcho, std::string(15 << 20, 'm')), Layout::kPlain);
+  head.resize(100);
+  head[12] ^= 1;
+  EXPECT_EQ(Send(head), ECONNRESET);
+}
+
+TEST_F(RpcReceive, SilentConnectionsEnd) {
+  RpcBinding::timeoutSeconds_ = 2;
+  FrameClient good(port_);
+  EXPECT_EQ(Ask(good), 0);
+  EXPECT_EQ(Send(std::string(3, 0)), ECONNRESET);
   EXPECT_EQ(Ask(good), 0);
 }
 

@@ -140,19 +140,54 @@ TEST_F(SecureRpc, ServesClients) {
   EXPECT_EQ(standin::FrameClient(port_).Call(kId, kEcho, request_, &reply_), ECONNRESET);
 }
 
-// A client that says itself where it is found. It comes from an address that does not count as the
-// host itself: the module knows such clients by what they say.
+// From an address that does not count as the host itself: the module knows such clients by what
+// they say.
+constexpr uint32_t kStranger = 0x7f010001;
+int ConnectAsStranger(uint16_t port) {
+  sockaddr_storage from, to;
+  const socklen_t size = standin::SocketAddress("127.1.0.1", 0, &from);
+  standin::SocketAddress("127.0.0.1", port, &to);
+  const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  EXPECT_EQ(bind(fd, reinterpret_cast<sockaddr*>(&from), size), 0);
+  EXPECT_EQ(::connect(fd, reinterpret_cast<sockaddr*>(&to), size), 0);
+  return fd;
+}
+
+// Whoever says that he is a server of a secure cluster gets none of its calls.
+TEST_F(SecureRpc, StrangersDoNotBecomeTheServer) {
+  for (const bool ownClusterIsSecure : {true, false}) {
+    SCOPED_TRACE(ownClusterIsSecure);
+    partOfSecureCluster = ownClusterIsSecure;
+    standin::ScriptedPeer peer({.serverKey = serverKey_});
+    peer.Serve(kId, kEcho, Echo);
+    // He comes after the server is known by name, or before.
+    if (ownClusterIsSecure) BindingTo(peer.port(), {0x7f000001}, kCluster);
+    standin::FrameSocket stranger(ConnectAsStranger(port_), ownClusterIsSecure
+                                                                ? standin::Layout::kSecure
+                                                                : standin::Layout::kPlain);
+    standin::Frame claim, answer;
+    claim.header.request = true;
+    claim.header.program = kId;
+    claim.header.procedure = kEcho;
+    claim.header.port = peer.port();
+    claim.header.ipv4 = {0x7f000001, kStranger};
+    ASSERT_EQ(stranger.Send(claim), 0);
+    EXPECT_EQ(stranger.Receive(&answer), ownClusterIsSecure ? ECONNRESET : 0);
+
+    RpcBinding* server = BindingTo(peer.port(), {0x7f000001}, kCluster);
+    ASSERT_TRUE(server->secure());
+    EXPECT_EQ(static_cast<RpcPeer*>(server)->addresses_.size(), 1u);
+    EXPECT_EQ(Ask(server), 0);
+  }
+}
+
+// A client that says itself where it is found.
 class Claimant {
  public:
   Claimant(uint16_t port, const TicketAndKey& ticket, uint32_t address, uint32_t connId)
       : key_(ticket.userkey().key()) {
-    sockaddr_storage from, to;
-    const socklen_t size = standin::SocketAddress("127.1.0.1", 0, &from);
-    standin::SocketAddress("127.0.0.1", port, &to);
-    const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    EXPECT_EQ(bind(fd, reinterpret_cast<sockaddr*>(&from), size), 0);
-    EXPECT_EQ(::connect(fd, reinterpret_cast<sockaddr*>(&to), size), 0);
-    socket_.emplace(fd, standin::Layout::kSecure, [this](auto) { return key_; });
+    socket_.emplace(ConnectAsStranger(port), standin::Layout::kSecure,
+                    [this](auto) { return key_; });
 
     standin::FrameHeader& header = frame_.header;
     header.request = true;
@@ -205,6 +240,11 @@ TEST_F(SecureRpc, ClientsOfOtherUsersAreLeftAlone) {
     victims.push_back(connect(1000));
   for (int i = 0; i < 5; i++) connect(1001);
   for (const auto& victim : victims) EXPECT_TRUE(victim->connected());
+}
+
+TEST_F(SecureRpc, ATicketDoesNotMakeAServer) {
+  Claimant user(port_, standin::MakeTicket(serverKey_, 1001), kStranger, 1);
+  EXPECT_TRUE(BindingTo(1, {kStranger}, kCluster)->GetSessionKey().key().empty());
 }
 
 TEST_F(SecureRpc, OnlyWhoIsHereMayEndTheProcess) {
@@ -284,8 +324,11 @@ TEST_F(SecureRpc, TicketsAreRenewedAndRevoked) {
   EXPECT_EQ(revoked.Call(kId, kEcho, request_, &reply_), ECONNRESET);
   EXPECT_EQ(other.Call(kId, kEcho, request_, &reply_), 0);
   EXPECT_EQ(standin::FrameClient(port_, external(1001)).Authenticate(), kErrInvalidTicket);
+  EXPECT_EQ(standin::FrameClient(StartModule(1), external(1001)).Authenticate(), kErrInvalidTicket)
+      << "a module that starts later";
   RpcBinding::RemoveFromBlacklist({&user.uid, 1});
   EXPECT_EQ(standin::FrameClient(port_, external(1001)).Authenticate(), 0);
+  EXPECT_EQ(standin::FrameClient(StartModule(2), external(1001)).Authenticate(), 0);
 }
 
 // A ticket that is renewed while the server looks at the old one.

@@ -8,6 +8,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/stats.h"
+#include "fs/proto/security.pb.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_server.h"
@@ -81,6 +82,10 @@ void RpcConnection::Xmit(RpcWorkArea* wa) {
   wa->conn = this;
   if (int err = FormatMsg(wa)) {
     module_.Complete(wa, err);
+    if (err == ETIME) {
+      RPC_TRACE(1, "Closing the binding %s as ticket obtained for user %d got expired",
+                peer_->GetPeerSockAddr().c_str(), peer_->ticketObtained_->usercreds().uid());
+    }
     // Without a valid ticket nothing else can leave here either.
     if (err == kErrNoTicket || err == EKEYEXPIRED || err == ETIME) CloseConnection(err);
     return;
@@ -145,7 +150,7 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
     serialized = {static_cast<const uint8_t*>(data[0].iov_base), data[0].iov_len};
     data = {};
   }
-  const std::string& whoIAm = peer_->whoIAm_;
+  const std::string& whoIAm = peer_->whoIAm();
   const Part headerPart(header.ByteSizeLong() + whoIAm.size(), wa->encryptMsg_);
   const Part messagePart(wa->message ? wa->message->ByteSizeLong() : serialized.size(),
                          sealMessage);

@@ -31,6 +31,8 @@ const CredentialsMsg* RpcCallContext::GetCredentials() const {
   return ticket_ && ticket_->has_usercreds() ? &ticket_->usercreds() : nullptr;
 }
 
+void RpcCallContext::ShrinkSlab() { RPC_LOG("RpcCallContext Shrink: Released memory 0 avail"); }
+
 void RpcCallContext::FillHeader(RpcHeader* header) const {
   header->set_epoch(peerEpoch_);
   header->set_sequence(sequenceNo_);
@@ -44,7 +46,10 @@ RpcCallContext* RpcBindingInstance::Keep(std::unique_ptr<RpcCallContext> call, R
   activeContexts_.push_back(call.get());
   call->number_ = ++callsMade_;
   peer->contexts_++;
+  activeCount_.store(activeCount() + 1, std::memory_order_relaxed);
   call->binding_ = peer;
+  call->bindingEpoch_ = peer->epoch_;
+  call->Mark();
   return call.release();
 }
 
@@ -76,6 +81,7 @@ void RpcBindingInstance::FreeContext(RpcCallContext* context) {
   std::unique_ptr<RpcCallContext> call(context);
   if (call->conn_) call->conn_->Served(*call);
   call->binding_->contexts_--;
+  activeCount_.store(activeCount() - 1, std::memory_order_relaxed);
 }
 
 void RpcPeer::GetDataStart(RpcWorkArea* wa) {
@@ -90,6 +96,7 @@ void RpcPeer::GetDataStart(RpcWorkArea* wa) {
   }
   if (!call->conn_) return module_.Complete(wa, ENOTCONN);
   call->state_ = RpcCallContext::ReadingData;
+  call->Mark();
   if (!call->doNotTimeout_) module_.RememberWA(wa, timeoutSeconds_ * uint64_t{1000});
   call->conn_->GetData(buffers, wa);
 }
@@ -97,9 +104,21 @@ void RpcPeer::GetDataStart(RpcWorkArea* wa) {
 void RpcPeer::NewReply(RpcWorkArea* wa) {
   RpcCallContext* call = wa->context;
   if (call->localWA_) return module_.LocalReply(wa);
-  if (!call->conn_) return module_.Complete(wa, ESTALE);
+  call->Mark();
   if (!call->doNotTimeout_) module_.RememberWA(wa, timeoutSeconds_ * uint64_t{1000});
+  if (!call->conn_) return ReplyOnAnyConnection(wa, ESTALE);
   call->conn_->Queue(wa);
+}
+
+void RpcPeer::ReplyOnAnyConnection(RpcWorkArea* wa, int err) {
+  const RpcCallContext& call = *wa->context;
+  if (call.bindingEpoch_ == epoch_ && call.program_ && !call.isAuthRequest_) {
+    for (const auto& conn : connections_) {
+      if (conn->connectState_ == Connected && (!secure_ || conn->IsIntroduced()))
+        return conn->Queue(wa);
+    }
+  }
+  module_.Complete(wa, err);
 }
 
 // ---- Calls of this process to itself
@@ -107,18 +126,22 @@ void RpcPeer::NewReply(RpcWorkArea* wa) {
 void RpcBindingInstance::LocalRequest(RpcWorkArea* wa) {
   RpcProgram* program = server_.LookupProgram(wa->programId);
   if (!program) return Complete(wa, ENOSYS);
-  StatsOf(server_.iid_).rpc.localCallsRecd++;
   auto call = std::make_unique<RpcCallContext>();
   call->program_ = program;
   call->procedureId_ = wa->procedureId;
   call->localWA_ = wa;
   std::span<const iovec> data = wa->options.requestData;
+  const size_t size = wa->message ? wa->message->ByteSizeLong() : SizeOf(data);
+  if (size > FramePrefix::kMaxMessage + !wa->message) {
+    RPC_LOG("localrpc: %s %zu too large", wa->message ? "msglen" : "iov data len", size);
+    return Complete(wa, ENOSYS);
+  }
+  StatsOf(server_.iid_).rpc.localCallsRecd++;
+  call->bytes_.resize(size);
   if (wa->message) {
-    call->bytes_.resize(wa->message->ByteSizeLong());
     wa->message->SerializeWithCachedSizesToArray(call->bytes_.data());
     call->dataLen_ = SizeOf(data);
   } else {  // the data is the serialized request
-    call->bytes_.resize(SizeOf(data));
     const iovec bytes = {call->bytes_.data(), call->bytes_.size()};
     (void)Copy(data, {&bytes, 1});
   }
@@ -132,14 +155,25 @@ void RpcBindingInstance::LocalReply(RpcWorkArea* reply) {
     Complete(wa, RpcProgram::GetErrorFromReservedProc(reply->procedureId));
     return Complete(reply, 0);
   }
-  const std::string message =
-      reply->message ? reply->message->SerializeAsString()
-                     : std::string(reply->serializedMsg.begin(), reply->serializedMsg.end());
+  std::span<const uint8_t> message = reply->serializedMsg;
   std::span<const iovec> data = reply->options.requestData, buffers;
+  std::string serialized;
   wa->err = 0;
-  if (TakeReply(wa, {reinterpret_cast<const uint8_t*>(message.data()), message.size()},
-                SizeOf(data), false, &buffers)) {
+  if (reply->message) {
+    if (!reply->message->SerializePartialToString(&serialized)) {
+      RPC_LOG("******* local serialize failed");
+      wa->err = -1;
+    }
+    message = {reinterpret_cast<const uint8_t*>(serialized.data()), serialized.size()};
+  } else if (message.empty() && data.size() == 1) {  // the data is the serialized reply
+    message = {static_cast<const uint8_t*>(data[0].iov_base), data[0].iov_len};
+    data = {};
+  }
+  if (!wa->err && TakeReply(wa, message, SizeOf(data), false, &buffers)) {
     wa->err = Copy(data, buffers);
+  } else if (wa->err == EPROTO && !reply->message) {
+    RPC_LOG("local reply: parse from IOV failed");
+    wa->err = -2;
   }
   Complete(wa, wa->err);
   Complete(reply, 0);

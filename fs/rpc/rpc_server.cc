@@ -16,6 +16,7 @@ namespace kivo::fs {
 
 std::atomic<RpcServer*> g_Server[kMaxInstances][MAX_RPC_THREADS_PER_INSTANCE];
 std::atomic<bool> partOfSecureCluster = false;
+std::atomic<bool> isSecurityEnabled = false;
 
 namespace {
 
@@ -26,7 +27,7 @@ long NumberFromEnvironment(const char* name) {
 
 // A TCP socket on a port of every address of this host, IPv6 and IPv4 alike where the host knows
 // both. Port 0 becomes the one that the system chose.
-int BindAnyAddress(uint16_t* port, UniqueFd* bound) {
+int BindAnyAddress(const char* purpose, uint16_t* port, UniqueFd* bound) {
   constexpr int kType = SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC;
   sockaddr_storage address = {};
   socklen_t length = sizeof(sockaddr_in6);
@@ -37,7 +38,11 @@ int BindAnyAddress(uint16_t* port, UniqueFd* bound) {
     length = sizeof(sockaddr_in);
     socket.Reset(::socket(AF_INET, kType, IPPROTO_TCP));
   }
-  if (!socket) return errno;
+  if (!socket) {
+    const int err = errno;
+    RPC_LOG("socket: error %d", err);
+    return err;
+  }
   const int on = 1, off = 0;
   setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   setsockopt(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);
@@ -45,8 +50,13 @@ int BindAnyAddress(uint16_t* port, UniqueFd* bound) {
   auto* generic = reinterpret_cast<sockaddr*>(&address);
   uint16_t& portField = reinterpret_cast<sockaddr_in*>(&address)->sin_port;  // IPv6 has it there
   portField = htons(*port);
-  if (bind(socket.get(), generic, length)) return errno;
-  if (getsockname(socket.get(), generic, &length)) return errno;
+  auto failed = [&](const char* step, int line, int err) {
+    RPC_LOG("%sIPv%d: %d: %s: error %d port %d", purpose, address.ss_family == AF_INET ? 4 : 6,
+            line, step, err, *port);
+    return err;
+  };
+  if (bind(socket.get(), generic, length)) return failed("bind", __LINE__, errno);
+  if (getsockname(socket.get(), generic, &length)) return failed("getsockname", __LINE__, errno);
   *port = ntohs(portField);
   *bound = std::move(socket);
   return 0;
@@ -64,9 +74,15 @@ class RpcServer::Listener final : public SocketHandler {
 
   int Open(uint16_t port) {
     UniqueFd socket;
-    if (int err = BindAnyAddress(&port, &socket)) return err;
-    if (listen(socket.get(), kBacklog)) return errno;
-    if (int err = server_->loop_.Add(socket.get(), this)) return err;
+    if (int err = BindAnyAddress("Listen", &port, &socket)) return err;
+    if (listen(socket.get(), kBacklog)) {
+      const int err = errno;
+      RPC_LOG("listen: error %d", err);
+      return err;
+    }
+    if (int err = server_->loop_.Add(socket.get(), this)) {
+      return rpctrace::SystemError("epoll-ctl-add pollin for listen", err);
+    }
     socket_ = std::move(socket);
     port_ = port;
     return 0;
@@ -170,10 +186,7 @@ int RpcServer::ListenOn(uint16_t port) {
     return -1;
   }
   auto listener = std::make_unique<Listener>(this);
-  if (int err = listener->Open(port)) {
-    RPC_LOG("listen: error %d port %d", err, port);
-    return -err;
-  }
+  if (int err = listener->Open(port)) return -err;
   port = listener->port();
   listeners_.push_back(std::move(listener));
   if (listeners_.size() == 1) {
@@ -186,8 +199,7 @@ int RpcServer::ListenOn(uint16_t port) {
 
 void RpcServer::BindToEphemeralPort(int attempts) {
   uint16_t port = 0;
-  if (int err = BindAnyAddress(&port, &clientBindSock_)) {
-    RPC_LOG("client port: error %d", err);
+  if (BindAnyAddress("BindToEphemeral", &port, &clientBindSock_)) {
     auto again = [](void* self, int left) {
       static_cast<RpcServer*>(self)->BindToEphemeralPort(left);
     };

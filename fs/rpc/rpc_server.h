@@ -11,6 +11,7 @@
 #include <string>
 
 #include "fs/common/cpu_queue.h"
+#include "fs/common/export.h"
 #include "fs/common/unique_fd.h"
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/event_loop.h"
@@ -91,5 +92,7 @@ void AcceptNewConnection(RpcServer* server, UniqueFd socket, uint16_t srcPort);
 
 // Whether this process's own cluster is secure: decides how frames of unknown peers are read.
 extern std::atomic<bool> partOfSecureCluster;
+// Set by a host to whom every cluster is secure, whatever the clusters file says.
+KIVO_EXPORT extern std::atomic<bool> isSecurityEnabled;
 
 }  // namespace kivo::fs

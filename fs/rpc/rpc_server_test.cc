@@ -52,16 +52,9 @@ TEST(RpcServer, ListensOnFourPorts) {
 }
 
 TEST(RpcServer, AdmitsOnlyTheWhiteList) {
-  std::promise<int> port;
-  std::thread([&] {
-    auto* server = new RpcServer(0, 0);
-    ASSERT_EQ(server->RpcServerInit(nullptr, false, 0), 0);
-    server->InitWhiteList("10.0.0.0/8");
-    server->ExportProgram(new EchoProgram, GlobalDispatch::CpuQ_Rpc);
-    port.set_value(server->ListenOn(0));
-    server->Run();
-  }).detach();
-  int number = port.get_future().get();
+  const int number = RpcThr::InitializeModule({.whiteList = "10.0.0.0/8"}, 1);
+  g_Server[0][1].load()->ExportProgram(new EchoProgram, GlobalDispatch::CpuQ_Rpc1);
+  StartModule(0);  // which knows the addresses
   FrameClient welcome(number);
   EXPECT_EQ(Echo(&welcome), 0);
   for (const IpAddr& ip : RpcThr::GetLocalIpAddresses()) {  // the connection leaves from there

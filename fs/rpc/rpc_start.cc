@@ -44,6 +44,8 @@ std::string ThreadName(int serverIdx, const char* type, int index) {
 // the module could not start.
 void ServerThread(const RpcStartOptions& options, int serverIdx, std::promise<int>* started) {
   auto server = std::make_unique<RpcServer>(0, serverIdx);
+  rpctrace::SetStream(serverIdx, options.traceFp);
+  if (options.whiteList) server->InitWhiteList(options.whiteList);
   int port =
       -server->RpcServerInit(options.clusterName, options.populateHostNames, options.myHostId);
   if (port == 0) port = server->ListenOn(options.port);
@@ -112,6 +114,21 @@ int RpcThr::InitializeModule(const RpcStartOptions& options, int serverIdx) {
 std::vector<IpAddr> RpcThr::GetLocalIpAddresses() {
   RpcServer* server = g_Server[0][0];
   return server ? server->addresses_.GetLocalIpAddresses() : std::vector<IpAddr>();
+}
+
+std::vector<std::string> RpcThr::GetLocalHostnames() {
+  RpcServer* server = g_Server[0][0];
+  return server ? server->addresses_.GetLocalHostnames() : std::vector<std::string>();
+}
+
+std::vector<IpAddr> RpcThr::GetExternalIPAddresses() {
+  RpcServer* server = g_Server[0][0];
+  return server ? server->addresses_.GetExternalIPAddresses() : std::vector<IpAddr>();
+}
+
+void RpcThr::GetExternalPorts(externalPorts_t* ports) {
+  RpcServer* server = g_Server[0][0];
+  *ports = server ? server->addresses_.GetExternalPorts() : externalPorts_t{};
 }
 
 void RpcThr::ExportProgram(RpcProgram* prog, int serverIdx) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdarg>
+#include <cstring>
 
 #include "fs/common/trace/security_log.h"
 #include "fs/rpc/dispatch.h"
@@ -10,7 +11,13 @@
 namespace kivo::fs::rpctrace {
 namespace {
 std::atomic<uint16_t> g_levels[MAX_RPC_THREADS_PER_INSTANCE];
+std::atomic<FILE*> g_streams[MAX_RPC_THREADS_PER_INSTANCE];
+
+FILE* MyStream() {
+  FILE* stream = g_streams[GlobalDispatch::GetRPCServerIdx(GlobalDispatch::GetMyQid())];
+  return stream ? stream : stderr;
 }
+}  // namespace
 
 uint16_t Level(int module) { return g_levels[module].load(std::memory_order_relaxed); }
 
@@ -19,6 +26,8 @@ void SetLevel(int module, uint16_t level) {
   highest = *std::max_element(std::begin(g_levels), std::end(g_levels));
 }
 
+void SetStream(int module, FILE* stream) { g_streams[module] = stream; }
+
 bool Enabled(int level) {
   return Level(GlobalDispatch::GetRPCServerIdx(GlobalDispatch::GetMyQid())) >= level;
 }
@@ -26,8 +35,13 @@ bool Enabled(int level) {
 void Write(int line, const char* format, ...) {
   va_list args;
   va_start(args, format);
-  StampedLog(line, format, args);
+  StampedLog(line, format, args, MyStream());
   va_end(args);
+}
+
+int SystemError(const char* label, int err) {
+  if (err) RPC_LOG("%s: %s", label, strerror(err));
+  return err;
 }
 
 }  // namespace kivo::fs::rpctrace

@@ -1,4 +1,5 @@
-// The log of the RPC engine: lines on standard error, each with its time and source line.
+// The log of the RPC engine: lines on standard error or the module's own stream, each with its time
+// and source line.
 //
 //   RPC_LOG("bind: error %d port %d", err, port);
 //   RPC_TRACE(3, "Accept on %d: newsock %d", listener, socket);  // from trace level 3 on
@@ -9,6 +10,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <cstdio>
 
 namespace kivo::fs::rpctrace {
 
@@ -16,9 +18,12 @@ inline std::atomic<int> highest = 0;  // the level of the module that traces mos
 
 uint16_t Level(int module);
 void SetLevel(int module, uint16_t level);
+void SetStream(int module, FILE* stream);  // null for standard error
 
 bool Enabled(int level);  // for the calling thread
 [[gnu::format(printf, 2, 3)]] void Write(int line, const char* format, ...);
+// Writes what failed and the system's text for the error, unless that is 0. Returns the error.
+int SystemError(const char* label, int err);
 
 }  // namespace kivo::fs::rpctrace
 

@@ -23,8 +23,9 @@ constexpr uint32_t kPlainMessage = 0x40;  // in the header's flags
 constexpr uint32_t kChallenge = SecureServerProgramId << 16 | ChallengeResponseProc;
 
 bool ParseHeader(std::span<const uint8_t> bytes, RpcHeader* header) {
-  if (header->ParseFromArray(bytes.data(), bytes.size()) && header->version() == 1) return true;
-  RPC_TRACE(2, "Rpc header is incorrect");
+  const bool parsed = header->ParseFromArray(bytes.data(), bytes.size());
+  if (parsed && header->version() == 1) return true;
+  RPC_TRACE(2, "%s", parsed ? "Rpc header is incorrect" : "hdr parse failed");
   return false;
 }
 
@@ -65,9 +66,13 @@ int RpcConnection::OpenWithTicket(Frame* frame, RpcHeader* header) {
     static LogThrottle throttle;
     if (int hits = throttle.Hit()) {
       RPC_LOG(
-          "Unable to decrypt server ticket from sock %d using serverkey, ipAddr [%s], Err = %d "
+          "Unable to decrypt server ticket from sock %d using serverkey, ipAddr [%s]:%u, Err = %d "
           "hit %d times",
-          socket_.get(), ip_.toString().c_str(), err, hits);
+          socket_.get(), ip_.toString().c_str(), PeerPort(), err, hits);
+    }
+    if (err == EKEYREVOKED) {
+      RPC_LOG("SecureServer: Ticket from %s for %u has been blacklisted",
+              SocketAddr(ip_, PeerPort()).toString().c_str(), ticket->usercreds().uid());
     }
     return err == ENOENT ? kErrAuthenticateAgain : kErrInvalidTicket;
   }
@@ -107,24 +112,39 @@ int RpcConnection::OpenWithSessionKey(Frame* frame, RpcHeader* header) {
   return EFAULT;
 }
 
+int RpcConnection::ValidateEncryption(const Frame& frame, const RpcHeader& header) const {
+  if (frame.prefix.encrypted == frame.secure) return 0;
+  const uint32_t program = header.program_proc() >> 16;
+  const uint16_t procedure = header.program_proc();
+  const uint16_t port = peer_ ? peer_->port() : header.port();
+  if (header.request()) {
+    RPC_LOG(
+        "Received an unencrypted request (%d.%d) on secure binding from [%s]:%u. Closing "
+        "connection",
+        program, procedure, ip_.toString().c_str(), port);
+    return EFAULT;
+  }
+  // A rejection may come in the clear: the server may have found no key to seal it with.
+  if (program == ReservedProgramId && frame.prefix.messageSize <= BlockPool::kBlockSize) return 0;
+  RPC_LOG(
+      "Received an unencrypted response for %d.%d on secure binding from [%s]:%u. Closing "
+      "connection",
+      program, procedure, ip_.toString().c_str(), port);
+  return EFAULT;
+}
+
 int RpcConnection::ValidateRequest(Frame* frame, const RpcHeader& header) {
   const uint32_t program = header.program_proc() >> 16;
   const uint16_t procedure = header.program_proc();
-  const char* const kind = header.request() ? "request" : "response";
   if (peer_->flags() && header.myid() && peer_->peerId() && !peer_->anon_ &&
       header.myid() != peer_->peerId()) {
-    RPC_LOG("peerid %lx in binding %p, conn %p, ip [%s]:%u doesn't match peerid %lx in rpc hdr",
-            peer_->peerId(), peer_, this, ip_.toString().c_str(), peer_->port(), header.myid());
+    RPC_LOG(
+        "peerid %lx in binding %lx, conn %x, ip [%s]:%u doesn't match peerid %lx in rpc hdr from "
+        "[%s]:%u",
+        peer_->peerId(), peer_->number_, myConnId_, ip_.toString().c_str(), peer_->port(),
+        header.myid(), ip_.toString().c_str(), PeerPort());
     module_.RemoveIP(peer_, ip_);
     return ECONNRESET;
-  }
-  // A rejection may come in the clear: the server may have found no key to seal it with.
-  const bool rejection = !header.request() && program == ReservedProgramId;
-  if (frame->prefix.encrypted != peer_->secure() && !(peer_->secure() && rejection)) {
-    RPC_LOG("Received an %s %s (%d.%d) on %s binding from [%s]:%u. Closing connection",
-            peer_->secure() ? "unencrypted" : "encrypted", kind, program, procedure,
-            peer_->secure() ? "secure" : "non-secure", ip_.toString().c_str(), peer_->port());
-    return EFAULT;
   }
 
   std::span<uint8_t>& message = frame->message;

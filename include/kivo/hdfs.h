@@ -6,6 +6,13 @@
  *   hdfsCloseFile(fs, file);
  *   hdfsDisconnect(fs);
  *
+ * Connecting takes two files below the folder that KIVO_HOME names, /opt/kivo without it:
+ *
+ *   conf/kivo-clusters.conf                        a line for each cluster, the default one first:
+ *       my.cluster secure=false 10.0.0.1:7222 10.0.0.2:7222
+ *   hadoop/hadoop-3.3.4/etc/hadoop/core-site.xml   the settings; without any:
+ *       <configuration/>
+ *
  * Calls return -1, or NULL, and set errno when they fail. Handles may be shared by threads. A
  * relative path begins in the working directory.
  *
@@ -219,7 +226,9 @@ int hdfsGetIndexNameFromFids(hdfsFS fs, uint32_t Tc, uint32_t Ti, uint32_t Tu, u
 
 /* ---- The library and the cluster */
 
-/* How long a request may take with all its tries: 30 to 904 seconds. */
+/* How long one try of a request may take: 30 to 904 seconds. By default a request is tried again
+ * without end, so a call to a server that hangs waits until that is back. With the setting
+ * fs.kivo.hardmount false, calls fail after a few tries. */
 int hdfsSetRpcTimeout(int seconds);
 /* How many threads send what was written. Counts before the first connection. Returns the number
  * before. */

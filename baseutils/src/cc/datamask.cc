@@ -221,9 +221,9 @@ int kvoddm_date(FIELDTYPE datatype, const void* indata, void* outdata) {
   if (datatype == FIELD_TYPE_DATE) {
     out = in > 0 ? in - DayOfYear(in) : 0;
   } else {
-    using namespace std::chrono;
-    auto day = floor<days>(milliseconds(in));
-    out = milliseconds(day - days(DayOfYear(day.count()))).count();
+    constexpr int64_t kDay = 86400000;
+    const int64_t day = in / kDay - (in % kDay < 0);
+    if (__builtin_mul_overflow(day - DayOfYear(day), kDay, &out)) out = INT64_MIN;
   }
   return 0;
 }

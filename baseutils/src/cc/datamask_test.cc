@@ -81,7 +81,8 @@ TEST(DataMask, DatesKeepTheirYear) {
       {FIELD_TYPE_DATE, 47846, 47482},                          // 2100-12-31, not one
       {FIELD_TYPE_DATE, 11322 + 146097000, 10957 + 146097000},  // year 402000
       {FIELD_TYPE_TIMESTAMP, 11322 * kDay + 5, 10957 * kDay},
-      {FIELD_TYPE_TIMESTAMP, -1, -365 * kDay},  // the end of 1969
+      {FIELD_TYPE_TIMESTAMP, -1, -365 * kDay},       // the end of 1969
+      {FIELD_TYPE_TIMESTAMP, INT64_MIN, INT64_MIN},  // its year began before the first moment
   };
   for (const auto& test : kCases) {
     int64_t out = 1;

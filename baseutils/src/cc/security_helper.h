@@ -8,13 +8,14 @@
 #include <string_view>
 
 #include "fs/common/callback.h"
+#include "fs/common/export.h"
 
 namespace kivo::fs {
 
 class RpcBinding;
 enum ServerKeyType : int;
 
-class SecurityHelper {
+class KIVO_EXPORT SecurityHelper {
  public:
   // The file in which the installation keeps the tickets of its servers.
   static std::string GetServerTicketFileLocation();

@@ -9,6 +9,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_call.h"
+#include "fs/rpc/rpc_trace.h"
 
 namespace kivo::fs {
 namespace {
@@ -71,6 +72,16 @@ int ClientDebugProgram::GetDivaInfo(const GetDivaInfoRequest& request, GetDivaIn
 int ClientDebugProgram::GetClientWAInfo(const PrintServerRequest&, PrintServerResponse*,
                                         RpcBinding*, RpcCallContext*) {
   return 0;
+}
+
+void ClientDebugProgram::NotServed(uint16_t procedureId) {
+  RPC_LOG("ClientDebug: Got a request for proc %d", procedureId);
+}
+
+void ClientDebugProgram::NotParsed(uint16_t procedureId) {
+  const char* get = procedureId == CidInfoProc || procedureId == DivaInfoProc ? "Get" : "";
+  RPC_LOG("ClientDebug: Unable to parse %s%s request", get,
+          ClientDebugProg_Name(procedureId).c_str());
 }
 
 }  // namespace kivo::fs

@@ -25,6 +25,9 @@ class ClientDebugProgram final : public ProtoService {
   static void Export();
 
  private:
+  void NotServed(uint16_t procedureId) override;
+  void NotParsed(uint16_t procedureId) override;
+
   ClientDebugProgram();
 
   int GetCidInfo(const GetCidInfoRequest& request, GetCidInfoResponse* reply, RpcBinding*,

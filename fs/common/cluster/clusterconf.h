@@ -17,6 +17,7 @@
 #include <string_view>
 #include <vector>
 
+#include "fs/common/export.h"
 #include "fs/common/net/ipaddr.h"
 
 namespace kivo::fs {
@@ -24,10 +25,10 @@ namespace kivo::fs {
 uint64_t HashCode(std::string_view text);
 
 // Reads four numbers separated by dots, unchecked, into an IPv4 number; 0 and false without them.
-bool ConvertIP(const char* ipaddr, uint32_t* ip);
+KIVO_EXPORT bool ConvertIP(const char* ipaddr, uint32_t* ip);
 
 // One host of a cluster's location database. All its addresses share a port.
-class DIVAHost {
+class KIVO_EXPORT DIVAHost {
  public:
   static constexpr size_t kMaxIps = 16;
   static constexpr int kDefaultPort = 7222;
@@ -54,7 +55,7 @@ class DIVAHost {
 };
 
 // One cluster.
-class ClusterConfEntry {
+class KIVO_EXPORT ClusterConfEntry {
  public:
   static constexpr size_t kMaxHosts = 128;
 
@@ -87,7 +88,7 @@ class ClusterConfEntry {
 
 // Reads the clusters file for one answer: make it, ask, and drop it. What it hands out lives until
 // the next question. One thread at a time. Messages go to standard output.
-class ClusterConfParser {
+class KIVO_EXPORT ClusterConfParser {
  public:
   using Options = ClusterConfEntry::Options;
 

@@ -31,7 +31,7 @@ std::string TextOfRecord(std::span<const uint8_t> data) {
              static_cast<int>(length), static_cast<int>(data.size()), static_cast<int>(at));
       break;
     }
-    text.append(reinterpret_cast<const char*>(&data[at]), length);
+    text.append(reinterpret_cast<const char*>(data.data() + at), length);
     at += length;
   }
   return text.substr(0, text.find('\0'));

@@ -286,7 +286,7 @@ int FCClusterConfParser::RefreshClusters() {
 int FCClusterConfParser::GetClusters(size_t num, std::vector<std::string>* names) {
   names->clear();
   std::ifstream conf;
-  if (const int err = OpenConfFile(&conf)) return err;
+  if (OpenConfFile(&conf) != 0) return -1;
   for (std::string line; names->size() < num && GetNextClusterLine(conf, &line);) {
     const std::string name = NameOnLine(line);
     if (LookupCluster(name.c_str()) || ParseAndAddCluster(line)) names->push_back(name);

@@ -16,6 +16,7 @@
 
 #include "fs/common/cluster/clusterconf.h"
 #include "fs/common/cluster/tablemapping.h"
+#include "fs/common/export.h"
 
 namespace kivo::fs {
 
@@ -49,7 +50,7 @@ class FCClusterConfEntry : public ClusterConfEntry {
 // removed, so they stay valid as long as the table; the first of a name is the one that counts.
 //
 // Any thread may use it. The settings are read once, before the table is shared.
-class FCClusterConfParser {
+class KIVO_EXPORT FCClusterConfParser {
  public:
   // Reads the installation's clusters file, and the site file as GetCoreSiteXmlPath finds it. When
   // that finds none the table stays empty.
@@ -83,7 +84,7 @@ class FCClusterConfParser {
   // The host and the port, the usual one if there is none. The host may be empty.
   [[nodiscard]] static int SplitURI(const char* uri, std::string* host, uint16_t* port);
 
-  // Adds the clusters of the file that the table does not know.
+  // Adds the clusters of the file that the table does not know. -1 when it cannot be opened.
   [[nodiscard]] int RefreshClusters();
   // The same, and lists the clusters of the file, at most `num`.
   [[nodiscard]] int GetClusters(size_t num, std::vector<std::string>* names);

@@ -145,7 +145,7 @@ TEST_F(ClusterTableTest, WithoutFiles) {
   EXPECT_EQ(noSiteFile.GetDefaultClusterName(), nullptr);
   FCClusterConfParser noClustersFile("/no/such/file", false, false);
   EXPECT_FALSE(noClustersFile.initSuccess);
-  EXPECT_EQ(noClustersFile.RefreshClusters(), ENOENT);
+  EXPECT_EQ(noClustersFile.RefreshClusters(), -1);
   EXPECT_EQ(noClustersFile.isFileModified(), -1);
 }
 
@@ -242,7 +242,7 @@ std::vector<uint8_t> DnsAnswer(const Names& records) {
   answer.append("\0\0\0\0\5alias\0\0\x10\0\1", 15);
   for (const std::string& text : records) {
     std::string data;
-    for (size_t at = 0, end; at < text.size(); at = end + 1) {
+    for (size_t at = 0, end; !text.empty() && at <= text.size(); at = end + 1) {
       end = std::min(text.find('|', at), text.size());
       data += static_cast<char>(end - at) + text.substr(at, end - at);
     }
@@ -256,7 +256,7 @@ TEST_F(ClusterTableTest, DnsAddsUnknownClusters) {
   FCClusterConfParser& table = Make("c1 10.0.0.1\n");
   EXPECT_EQ(table.AddClustersOfDnsAnswer(DnsAnswer({})), 0);
   EXPECT_EQ(table.AddClustersOfDnsAnswer(DnsAnswer(
-                {"d1 10.0.1.1:|5181", "", "d2 secure=false 10.0.1.2", "d3 secure=x ::1"})),
+                {"d1 10.0.1.1:|5181", "", "d2 secure=false 10.0.1.2|", "d3 secure=x ::1"})),
             0);
   EXPECT_EQ(Name(table.LookupCluster("10.0.1.1", 5181)), "d1");
   EXPECT_NE(table.LookupCluster("d2"), nullptr);

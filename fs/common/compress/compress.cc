@@ -15,6 +15,10 @@
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
+
+std::atomic<uint64_t> zlibDeflateCount = 0;
+std::atomic<uint64_t> zlibInflateCount = 0;
+
 namespace {
 
 // What the codecs of one thread work with, made when it compresses first.
@@ -87,7 +91,9 @@ constexpr Codec kZlib = {
                                             Z_DEFAULT_STRATEGY);
       if (err != Z_OK) return err;
       Aim(stream, in, length, out, room);
-      return deflate(&stream, Z_FINISH) == Z_STREAM_END ? static_cast<int>(stream.total_out) : 0;
+      if (deflate(&stream, Z_FINISH) != Z_STREAM_END) return 0;
+      zlibDeflateCount.fetch_add(1, std::memory_order_relaxed);
+      return static_cast<int>(stream.total_out);
     },
     [](Scratch& scratch, const uint8_t* in, int length, uint8_t* out, int room) {
       z_stream& stream = scratch.inflater;
@@ -170,6 +176,7 @@ int Compressor::Decompress(uint32_t type, std::span<const iovec> in, void* out, 
     KTRACE(FSCommon, Err, "inflate EBADE: ret:%d outLen:%d", produced, outLen);
     return -EBADE;
   }
+  if (codec == &kZlib) zlibInflateCount.fetch_add(1, std::memory_order_relaxed);
   if (part) memcpy(out, to, outLen);
   return outLen;
 }

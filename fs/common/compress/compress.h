@@ -3,9 +3,12 @@
 
 #include <sys/uio.h>
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
+
+#include "fs/common/export.h"
 
 namespace kivo::fs {
 
@@ -29,6 +32,10 @@ inline constexpr uint8_t DefaultCompressionType = CompressionType::LZF;
 
 // "default", "lzf", "lz4", "zlib", or "unknown".
 const char* CompressionName(uint8_t type);
+
+// The chunks that zlib has compressed and expanded. Only hosts read them.
+KIVO_EXPORT extern std::atomic<uint64_t> zlibDeflateCount;
+KIVO_EXPORT extern std::atomic<uint64_t> zlibInflateCount;
 
 struct Compressor {
   // Compresses a chunk into the vectors, one after the other, and tells the length and the checksum

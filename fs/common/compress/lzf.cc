@@ -89,10 +89,11 @@ size_t LzfDecompress(const uint8_t* in, size_t length, uint8_t* out, size_t room
     if (n > room - produced) break;
     if (distance > produced) return 0;
     uint8_t* to = out + produced;
+    const uint8_t* from = to - distance;
     if (distance >= n) {
-      memcpy(to, to - distance, n);
+      memcpy(to, from, n);
     } else {
-      for (size_t i = 0; i < n; i++) to[i] = to[i - distance];  // repeats what it has just written
+      for (size_t i = 0; i < n; i++) to[i] = from[i];  // repeats what it has just written
     }
     produced += n;
   }

@@ -35,7 +35,10 @@ class RBTree {
   // The place of the value under that key, which may be new and then holds null.
   T* GetOrInsert(StringRef key) {
     auto at = map_.lower_bound(key);
-    if (at == map_.end() || at->first != key) at = map_.emplace_hint(at, key, T{});
+    if (at == map_.end() || at->first != key) {
+      at = map_.emplace_hint(at, key, T{});
+      keyBytes_ += key.size();
+    }
     return &at->second;
   }
 
@@ -43,10 +46,18 @@ class RBTree {
 
   void Remove(StringRef key) {
     auto at = map_.find(key);
-    if (at != map_.end()) map_.erase(at);
+    if (at == map_.end()) return;
+    keyBytes_ -= at->first.size();
+    map_.erase(at);
   }
 
   size_t size() const { return map_.size(); }
+
+  // The bytes of the keys and of the entries that hold them.
+  size_t GetMemUsage() const { return keyBytes_ + size() * Nodesize(); }
+  static constexpr size_t Nodesize() {
+    return sizeof(typename Map::value_type) + 4 * sizeof(void*);
+  }
 
  private:
   T Take(typename Map::const_iterator at, StringRef* key) const {
@@ -56,6 +67,7 @@ class RBTree {
   }
 
   Map map_;
+  size_t keyBytes_ = 0;
 };
 
 // Walks a tree in the order of its keys. Other entries than the one it stands on may come and go.

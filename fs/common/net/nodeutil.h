@@ -7,6 +7,8 @@
 #include <span>
 #include <string>
 
+#include "fs/common/export.h"
+
 namespace kivo::fs {
 
 class IpAddr;
@@ -38,11 +40,11 @@ bool IsOperational(const std::string& device);  // is up
 
 // Renames a log file that has reached its size to NAME.1, NAME.1 to NAME.2 and so on, so that
 // `files` files remain, and opens the streams anew. `second` may be null.
-[[nodiscard]] int CheckLogFileRollOver(const char* name, int64_t sizeInMb, int files, FILE* primary,
-                                       FILE* second);
+[[nodiscard]] KIVO_EXPORT int CheckLogFileRollOver(const char* name, int64_t sizeInMb, int files,
+                                                   FILE* primary, FILE* second);
 
 // Writes a decimal number without allocating, and returns its length. A buffer that is too short
 // gets the last digits.
-uint64_t safe_itoa(int64_t value, char* buffer, uint64_t length);
+KIVO_EXPORT uint64_t safe_itoa(int64_t value, char* buffer, uint64_t length);
 
 }  // namespace kivo::fs

@@ -61,7 +61,10 @@ int Start(Direction direction, CryptoKey key, const uint8_t* iv, EVP_CIPHER_CTX*
   *context = kept.context;
   bool sameKey = kept.hasKey && memcmp(kept.key.data(), key.data(), key.size()) == 0;
   kept.hasKey = Init(direction, kept.context, nullptr, sameKey ? nullptr : key.data(), iv);
-  if (!kept.hasKey) return handleErrorsCrypto("Cannot initialize key and IV", EIO);
+  if (!kept.hasKey)
+    return handleErrorsCrypto(direction == kSeal ? "Cannot initialize encryption key and IV"
+                                                 : "Cannot initialize decryption key and IV",
+                              EIO);
   if (!sameKey) std::ranges::copy(key, kept.key.begin());
   return 0;
 }
@@ -80,7 +83,8 @@ int Run(Direction direction, EVP_CIPHER_CTX* context, IOVHandler* in, size_t inO
       return result == 1;
     });
   });
-  return done ? 0 : handleErrorsCrypto("Encryption or decryption failed", EIO);
+  if (done) return 0;
+  return handleErrorsCrypto(direction == kSeal ? "Encryption failed" : "Decryption failed", EIO);
 }
 
 // The totals of both lists. The cipher counts in int.
@@ -112,8 +116,10 @@ int Seal(std::span<const iovec> plain, CryptoKey key, CryptoIv iv, std::span<con
   if (int err = Run(kSeal, context, &in, 0, &out, kCryptoIvSize, plainLength)) return err;
   uint8_t tag[kCryptoTagSize];
   int written;
-  if (EVP_EncryptFinal_ex(context, tag, &written) != 1 ||
-      EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_GCM_GET_TAG, kCryptoTagSize, tag) != 1) {
+  if (EVP_EncryptFinal_ex(context, tag, &written) != 1) {
+    return handleErrorsCrypto("Encryption cleanup failed", EIO);
+  }
+  if (EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_GCM_GET_TAG, kCryptoTagSize, tag) != 1) {
     return handleErrorsCrypto("Failed to obtain AES GCM tag", EIO);
   }
   out.CopyIn(tag, kCryptoTagSize, kCryptoIvSize + plainLength);
@@ -150,9 +156,15 @@ int gcmDecrypt(std::span<const iovec> sealed, CryptoKey key, std::span<const iov
   *length = 0;
   if (sealedLength == 0) return 0;
   constexpr size_t kOverhead = getGCMEncryptedBufLen(0);
-  if (sealedLength < kOverhead) return handleErrorsCrypto("No IV and tag", EINVAL);
+  if (sealedLength < kOverhead)
+    return handleErrorsCrypto("inIov incorrect format, cannot read tag", EINVAL);
   *length = sealedLength - kOverhead;
-  if (room < *length) return handleErrorsCrypto("Plaintext buffer too small", EINVAL);
+  if (room < *length) {
+    char text[96];
+    snprintf(text, sizeof text,
+             "Plaintext buffer (length=%zu) too small. Minimum length is %zu bytes", room, *length);
+    return handleErrorsCrypto(text, EINVAL);
+  }
 
   IOVHandler in, out;
   in.Init(sealed, sealedLength);
@@ -166,8 +178,10 @@ int gcmDecrypt(std::span<const iovec> sealed, CryptoKey key, std::span<const iov
   in.CopyOut(tag, sizeof tag, kCryptoIvSize + *length);
   uint8_t rest[kCryptoTagSize];
   int written;
-  if (EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_GCM_SET_TAG, kCryptoTagSize, tag) != 1 ||
-      EVP_DecryptFinal_ex(context, rest, &written) != 1) {
+  if (EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_GCM_SET_TAG, kCryptoTagSize, tag) != 1) {
+    return handleErrorsCrypto("Failed to set AES-GCM tag for decryption", EIO);
+  }
+  if (EVP_DecryptFinal_ex(context, rest, &written) != 1) {
     return handleErrorsCrypto("Failed to finalize AES-GCM decryption", EIO);
   }
   return 0;
@@ -194,11 +208,12 @@ int generateRandom(std::span<uint8_t> out) {
 
 int sha256(std::span<const uint8_t> in, std::span<uint8_t, kSha256Size> digest) {
   SHA256_CTX context;
-  if (SHA256_Init(&context) == 1 && SHA256_Update(&context, in.data(), in.size()) == 1 &&
-      SHA256_Final(digest.data(), &context) == 1) {
-    return 0;
+  if (SHA256_Init(&context) != 1) return handleErrorsCrypto("Cannot init SHA256", EIO);
+  if (SHA256_Update(&context, in.data(), in.size()) != 1) {
+    return handleErrorsCrypto("Cannot update SHA256", EIO);
   }
-  return handleErrorsCrypto("Cannot do SHA256", EIO);
+  return SHA256_Final(digest.data(), &context) == 1 ? 0
+                                                    : handleErrorsCrypto("Cannot do SHA256", EIO);
 }
 
 int encodeBase64(std::span<const uint8_t> in, std::span<char> text, size_t* length) {
@@ -235,9 +250,15 @@ int decodeBase64(std::span<const char> text, std::span<uint8_t> out, size_t* len
   int decoded = 0, rest = 0;
   EVP_DecodeInit(context);
   if (EVP_DecodeUpdate(context, scratch.data(), &decoded,
-                       reinterpret_cast<const uint8_t*>(text.data()), text.size()) == -1 ||
-      EVP_DecodeFinal(context, scratch.data() + decoded, &rest) == -1) {
-    return handleErrorsCrypto("Failed to decodeBase64", EIO);
+                       reinterpret_cast<const uint8_t*>(text.data()), text.size()) == -1) {
+    return handleErrorsCrypto(
+        "Failed to decodeBase64 update: illegal base 64 char encountered or \"=\" in middle of "
+        "data",
+        EIO);
+  }
+  if (EVP_DecodeFinal(context, scratch.data() + decoded, &rest) == -1) {
+    return handleErrorsCrypto(
+        "Failed to decodeBase64 final: bad decoding or input data not multiple of 4", EIO);
   }
   *length = decoded + rest;
   // The decoder stops at a hyphen, and what follows it misled the estimate.

@@ -82,4 +82,7 @@ class DataEncryption {
   static constexpr int GetHashLen(int /*hashType*/) { return 32; }
 };
 
+// Only decrypting tells, so every buffer passes.
+inline bool ValidEncryptedData(const void* /*data*/, int /*length*/) { return true; }
+
 }  // namespace kivo::fs

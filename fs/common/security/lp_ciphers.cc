@@ -33,9 +33,11 @@ enum Direction { kEncrypt, kDecrypt };
 // Runs one buffer through a cipher whose output is as long as its input.
 int Run(Direction direction, const EVP_CIPHER* cipher, const uint8_t* key, CryptoIv iv,
         std::span<const uint8_t> in, std::span<uint8_t> out, size_t* length) {
+  const bool encrypts = direction == kEncrypt;
   *length = 0;
   if (in.size() > std::min<size_t>(out.size(), INT_MAX)) {
-    return handleErrorsCrypto("Output buffer too small", EINVAL);
+    return handleErrorsCrypto(
+        encrypts ? "Ciphertext buffer too small" : "Plaintext buffer too small", EINVAL);
   }
   if (in.empty()) return 0;
   std::unique_ptr<EVP_CIPHER_CTX, decltype([](auto* c) { EVP_CIPHER_CTX_free(c); })> context(
@@ -43,16 +45,22 @@ int Run(Direction direction, const EVP_CIPHER* cipher, const uint8_t* key, Crypt
   if (!context) return handleErrorsCrypto("Cannot create SSL context", EIO);
   auto run = [&](auto& init, auto& update, auto& final) {
     int written, rest;
-    if (init(context.get(), cipher, nullptr, key, iv.data()) != 1 ||
-        update(context.get(), out.data(), &written, in.data(), in.size()) != 1 ||
-        final(context.get(), out.data() + written, &rest) != 1) {
-      return handleErrorsCrypto("Encryption or decryption failed", EIO);
+    if (init(context.get(), cipher, nullptr, key, iv.data()) != 1) {
+      return handleErrorsCrypto(
+          encrypts ? "Cannot initialize encryption" : "Cannot initialize decryption", EIO);
+    }
+    if (update(context.get(), out.data(), &written, in.data(), in.size()) != 1) {
+      return handleErrorsCrypto(encrypts ? "Encryption failed" : "Decryption failed", EIO);
+    }
+    if (final(context.get(), out.data() + written, &rest) != 1) {
+      return handleErrorsCrypto(
+          encrypts ? "Encryption cleanup failed" : "Failed to finalize AES-XTS decryption", EIO);
     }
     *length = written + rest;
     return 0;
   };
-  return direction == kEncrypt ? run(EVP_EncryptInit_ex, EVP_EncryptUpdate, EVP_EncryptFinal_ex)
-                               : run(EVP_DecryptInit_ex, EVP_DecryptUpdate, EVP_DecryptFinal_ex);
+  return encrypts ? run(EVP_EncryptInit_ex, EVP_EncryptUpdate, EVP_EncryptFinal_ex)
+                  : run(EVP_DecryptInit_ex, EVP_DecryptUpdate, EVP_DecryptFinal_ex);
 }
 
 int Xts(Direction direction, CryptoKey keyC, CryptoKey keyT, CryptoIv iv,

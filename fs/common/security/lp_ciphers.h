@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <span>
 
+#include "fs/common/export.h"
 #include "fs/common/security/cryptoapi.h"
 
 namespace kivo::fs {
@@ -43,6 +44,6 @@ void inc32(CryptoBlock* block);                                            // th
 
 // The AES key expansion of FIPS-197. Returns the number of rounds, or -1 for a size of key that AES
 // does not have. `rk` holds 4 words for each round and 4 more.
-int rijndaelKeySetupEnc(uint32_t* rk, const uint8_t* cipherKey, int keyBits);
+KIVO_EXPORT int rijndaelKeySetupEnc(uint32_t* rk, const uint8_t* cipherKey, int keyBits);
 
 }  // namespace kivo::fs

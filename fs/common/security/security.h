@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "fs/common/cluster/cluster_options.h"
+#include "fs/common/export.h"
 #include "fs/common/net/ipaddr.h"
 #include "fs/common/security/data_encryption.h"
 #include "fs/common/security/key_store.h"
@@ -75,7 +76,7 @@ class Security : public DataEncryption {
 
   // The object of the calling thread's dispatcher instance, made on first use and kept until the
   // process ends. Threads outside the dispatchers share that of instance 0. Never null.
-  static Security* GetSecurityInstance();
+  KIVO_EXPORT static Security* GetSecurityInstance();
 
   Security(const Security&) = delete;
   Security& operator=(const Security&) = delete;
@@ -141,6 +142,7 @@ class Security : public DataEncryption {
   static std::string GetUserTicketAndKeyFileLocation() { return TicketFile::UserPath(); }
   // When the file was written last, in seconds; -1 while there is none.
   time_t GetTicketUpdatedTime() const { return ticketFile_.ModifiedTime(); }
+  bool IsTicketFileUpdated() const { return ticketFile_.IsUpdated(); }  // since it was read
 
   // ---- Tickets that others present
 
@@ -164,8 +166,8 @@ class Security : public DataEncryption {
   static void SetRunOnRpcQueue(RunOnRpcQueue run) { runOnRpcQueue_ = run; }
 
   // Opens the leave to act for another user that came with a request. 62: expired.
-  [[nodiscard]] int DecryptImpersonationMsg(std::string_view encrypted,
-                                            ImpersonationMsg* out) const;
+  [[nodiscard]] KIVO_EXPORT int DecryptImpersonationMsg(std::string_view encrypted,
+                                                        ImpersonationMsg* out) const;
 
   // ---- Blacklist. Each RPC queue has its own: call these on the thread that serves it.
 
@@ -207,7 +209,7 @@ class Security : public DataEncryption {
                                       TicketAndKey* out) const;
 
   // A key tied to a time: the digest of both.
-  [[nodiscard]] static int GetTierTokenKey(const Key& base, uint64_t time, Key* out);
+  [[nodiscard]] KIVO_EXPORT static int GetTierTokenKey(const Key& base, uint64_t time, Key* out);
 
  private:
   Security();

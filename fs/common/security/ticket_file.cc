@@ -70,15 +70,18 @@ std::string TicketFile::Path() const {
   return path_;
 }
 
+// Anyone can put a file into /tmp.
+bool TicketFile::IsTrusted(const std::string& path, const struct stat& status) {
+  return path != DefaultPath() || status.st_uid == geteuid() || status.st_uid == 0;
+}
+
 int TicketFile::Read(const std::string& path, TicketAndKeyStore* store, Version* version) {
   std::string text;
   struct stat status;
   int err = ReadFile(path, &text, &status);
   if (err == 0) {
     if (version && !ChangedJustNow(status.st_ctim)) *version = VersionOf(status);
-    // Anyone can put a file into /tmp.
-    bool isTrusted = path != DefaultPath() || status.st_uid == geteuid() || status.st_uid == 0;
-    err = isTrusted ? store->SetTicketAndKeyLines(path, text) : EPERM;
+    err = IsTrusted(path, status) ? store->SetTicketAndKeyLines(path, text) : EPERM;
   }
   if (err != 0) {
     SecurityLog(2, "Failed to set ticket and key file %s, err %s (%u)\n", path.c_str(),

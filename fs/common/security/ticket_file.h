@@ -2,6 +2,8 @@
 // so it is read again whenever it has changed.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <ctime>
 #include <mutex>
 #include <string>
@@ -20,6 +22,9 @@ class TicketFile {
   static std::string UserPath();
 
   using Version = std::tuple<ino_t, off_t, time_t, long>;  // inode, size, time of change
+
+  // Whether the tickets of the file at this path, with this status, may be used.
+  static bool IsTrusted(const std::string& path, const struct stat& status);
 
   // Reads the tickets of any file.
   [[nodiscard]] static int Read(const std::string& path, TicketAndKeyStore* store,

@@ -19,6 +19,7 @@
 #include "fs/common/security/cryptoapi.h"
 #include "fs/common/security/key_file.h"
 #include "fs/common/security/ossl_dynlib.h"
+#include "fs/common/security/ticket_file.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/security.pb.h"
 
@@ -209,7 +210,9 @@ int getTicketFromToken(const TokenExchange& exchange) {
   if (exists && (now.tv_sec != before.tv_sec || now.tv_nsec != before.tv_nsec)) return 0;
 
   std::string tickets, ticket;
-  if (exists && ReadFile(ticketPath, &tickets) != 0) return -1;
+  struct stat status;
+  if (exists && ReadFile(ticketPath, &tickets, &status) != 0) return -1;
+  if (exists && !TicketFile::IsTrusted(ticketPath, status)) tickets.clear();
   int numTickets = 0;
   const char* conf = exchange.clusterConfPath.empty() ? nullptr : exchange.clusterConfPath.c_str();
   ClusterConfParser clusters(conf, ClusterConfParser::Options::kSkip);

@@ -1,6 +1,7 @@
 #include "fs/common/security/token_exchange.h"
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -151,6 +152,23 @@ TEST_F(TokenExchangeTest, WhoWaitedTakesTheOthersTicket) {
   }
   EXPECT_EQ(failures, 0);
   EXPECT_LT(requests, kThreads);
+}
+
+// Anybody can put a file at the default place. It must not become the caller's by a renewal.
+TEST_F(TokenExchangeTest, AStrangersTicketsAreNotTakenOver) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can replace a stranger's file";
+  home_.Write("conf/kivo-clusters.conf", "a " + Host(1) + "\n");
+  LoginService service(Host(1), 7443, [&](const auto&) { return Grant("a"); });
+  const uid_t me = 2000000000 + getpid();  // whose default file no other test uses
+  exchange_.ticketPath = "/tmp/kivoticket_" + std::to_string(me);
+  ASSERT_EQ(ReplaceFile(exchange_.ticketPath, "b planted\n"), 0);
+  ASSERT_EQ(chown(exchange_.ticketPath.c_str(), 1234, 1234), 0);
+  ASSERT_EQ(seteuid(me), 0);
+  setfsuid(0);
+  EXPECT_EQ(getTicketFromToken(exchange_), 0);
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_EQ(Read(exchange_.ticketPath), "a ticket-a\n");
+  unlink(exchange_.ticketPath.c_str());
 }
 
 }  // namespace kivo::fs

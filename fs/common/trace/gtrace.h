@@ -15,6 +15,7 @@
 
 #include "fs/common/callback.h"
 #include "fs/common/cpu_queue.h"
+#include "fs/common/export.h"
 #include "fs/common/trace/rotating_file.h"
 #include "fs/common/trace/trace_control.h"
 #include "fs/common/trace/trace_record.h"
@@ -28,7 +29,7 @@ enum class GTraceMode : uint8_t {
 };
 
 // One tracer. Any thread may use it.
-class GTraceSingleThread {
+class KIVO_EXPORT GTraceSingleThread {
  public:
   static constexpr uint32_t kMinBufSize = 1024;
 
@@ -174,13 +175,13 @@ struct fmt_t {
 };
 
 // The format with that address, or null.
-const char* LookupFmtStr(std::span<const fmt_t> fmts, uintptr_t key);
+KIVO_EXPORT const char* LookupFmtStr(std::span<const fmt_t> fmts, uintptr_t key);
 
 // Prints them to standard output, in the form in which GTraceSingleThread::Dump reads them.
-void DumpFmts(std::span<const fmt_t> fmts);
+KIVO_EXPORT void DumpFmts(std::span<const fmt_t> fmts);
 
 // There is nothing to tell about tracing: calls back with success at once.
-inline void GetTracingInfo(void*, CallbackFunc cb, void* cbarg) { cb(cbarg, 0); }
+KIVO_EXPORT void GetTracingInfo(void* resp, CallbackFunc cb, void* cbarg);
 
 // The process tracer. From the start there is one, which prints to standard error at once.
 extern std::atomic<GTrace*> GT;

@@ -348,7 +348,8 @@ TEST_F(SavedTraceTest, PrintsWithTheFormatsOfAFile) {
             "No fmt string found for 0x1000\n"
             "-------- Format String Dump --------\n0x2000 plain\n");
 
-  for (const char* hostile : {"%s %s", "%lu %n", "%lu %s %s", "%f", "%lu %.9s"}) {
+  for (const char* hostile : {"%s %s", "%lu %n", "%lu %s %s", "%f", "%lu %.9s", "%hl%n", "%1 %n",
+                              "%2147483647d", "%lllu", "%lc", "%5%"}) {
     ASSERT_EQ(Print("0x1000 " + std::string(hostile) + "\n0x2000 plain\n", &text), 0);
     EXPECT_NE(text.find("does not fit"), std::string::npos) << hostile;
   }

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "fs/common/export.h"
+
 namespace kivo::fs {
 
 // Renames a log file to P.1, P.1 to P.2 and so on, so that the newest `files` - 1 remain beside a
@@ -16,7 +18,7 @@ namespace kivo::fs {
 // The file P goes on as P.1, P.1 as P.2, and so on up to the number kept. Only the owner can read
 // them. Without a file, or when one can no longer be made, the text goes to standard error. One
 // thread at a time.
-class RotatingFile {
+class KIVO_EXPORT RotatingFile {
  public:
   // Appends to the file from now on. All files together hold up to `totalMiB`. Returns 0, or EINVAL
   // after telling why on standard error.

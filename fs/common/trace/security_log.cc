@@ -35,7 +35,7 @@ void SecurityLog(int level, const char* format, ...) {
   va_end(args);
 }
 
-void StampedLog(int statement, const char* format, va_list args) {
+void StampedLog(int statement, const char* format, va_list args, FILE* stream) {
   timeval now;
   gettimeofday(&now, nullptr);
   char text[1024];  // the whole line, so that lines of several threads do not mix
@@ -43,7 +43,8 @@ void StampedLog(int statement, const char* format, va_list args) {
   length += vsnprintf(text + length, sizeof text - length, format, args);
   length = std::min(length, sizeof text - 1);
   text[length] = '\n';
-  fwrite(text, 1, length + 1, stderr);
+  fwrite(text, 1, length + 1, stream);
+  fflush(stream);
 }
 
 void StampedLog(int statement, const char* format, ...) {

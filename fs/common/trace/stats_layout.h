@@ -122,6 +122,8 @@ struct RdmaStats {
       numAddrResolved, numRouteResolved, numConnectRequest, numConnectEstablished;
 };
 
+enum { RPC_ERR_TOTAL, RPC_ERR_ECONNRESET };  // the slots of RpcStats::err
+
 struct RpcStats {
   StatCounter callsRecd, bytesRecd, callsMade, bytesSent, localCallsRecd, splicedBytes, numConnects,
       numDisconnects, numAcceptErrors, pokes, falsePokes, err[2];

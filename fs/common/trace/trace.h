@@ -12,6 +12,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "fs/common/export.h"
 #include "fs/common/memory/string_ref.h"
 #include "fs/common/trace/trace_modules.h"
 
@@ -29,7 +30,7 @@ int64_t GetMyThreadId();
 // Writes the bytes into `dst` as text for a trace line, always terminated and at most `dstLen`
 // long: what does not print becomes \x and two digits, and no bytes at all read "(nil)". Returns
 // `dst`.
-char* DumpPrintableString(StringRef src, char* dst, size_t dstLen);
+KIVO_EXPORT char* DumpPrintableString(StringRef src, char* dst, size_t dstLen);
 
 namespace trace {
 

@@ -36,6 +36,8 @@ void DumpFmts(std::span<const fmt_t> fmts) {
   }
 }
 
+void GetTracingInfo(void*, CallbackFunc cb, void* cbarg) { cb(cbarg, 0); }
+
 int GTraceSingleThread::SetBuffer(const char* file, uint32_t size, uint32_t current) {
   if (!file || size == 0 || current > size) return EINVAL;
   std::unique_ptr<FILE, int (*)(FILE*)> in(fopen(file, "re"), fclose);

@@ -47,29 +47,40 @@ std::optional<uint8_t> TypeOf(uint32_t strings, uint32_t words, bool wordsFirst)
 
 enum class Arg { None, Int, Long, String, Other };
 
-// What the next conversion of a printf format takes. `format` moves behind it.
+// What the next conversion of a printf format takes. `format` moves behind it. Formats may come
+// from a file, so all that is not flags, a short width, one modifier and a conversion counts as
+// Other.
 Arg NextArg(const char*& format) {
+  constexpr size_t kMaxWidthDigits = 3;
   while ((format = strchr(format, '%'))) {
-    format += 1 + strspn(format + 1, "-+ #'0123456789");
-    size_t modifiers = strspn(format, "hlqjzt");
-    bool wide = modifiers > 0 && *format != 'h';
-    format += modifiers;
+    if (*++format == '%') {
+      format++;
+      continue;
+    }
+    format += strspn(format, "-+ #'0");
+    const size_t digits = strspn(format, "0123456789");
+    format += digits;
+    const std::string_view modifier(format, strspn(format, "hlqjzt"));
+    format += modifier.size();
+    if (digits > kMaxWidthDigits || (modifier.size() > 1 && modifier != "hh" && modifier != "ll")) {
+      return Arg::Other;
+    }
+    const bool wide = !modifier.empty() && modifier[0] != 'h';
     if (*format == '\0') return Arg::Other;
     switch (*format++) {
-      case '%':
-        continue;
       case 'd':
       case 'i':
       case 'o':
       case 'u':
       case 'x':
       case 'X':
-      case 'c':
         return wide ? Arg::Long : Arg::Int;
+      case 'c':
+        return modifier.empty() ? Arg::Int : Arg::Other;
       case 'p':
-        return Arg::Long;
+        return modifier.empty() ? Arg::Long : Arg::Other;
       case 's':
-        return wide ? Arg::Other : Arg::String;
+        return modifier.empty() ? Arg::String : Arg::Other;
       default:
         return Arg::Other;
     }

@@ -10,6 +10,8 @@
 #include <cstdio>
 #include <memory>
 
+#include "fs/common/export.h"
+
 namespace kivo::fs::trace {
 
 inline constexpr uint32_t kMinSlot = 8;
@@ -60,7 +62,7 @@ int PrintData(char* buffer, size_t size, const Entry& entry, uint32_t slot);
 bool Adopt(Entry* entry, uint32_t slot, const char* format);
 
 // Records laid end to end.
-class RecordBuffer {
+class KIVO_EXPORT RecordBuffer {
  public:
   explicit RecordBuffer(uint32_t size) { Clear(size); }
 

@@ -2,6 +2,7 @@
 #include <climits>
 
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
+#include "fs/client/fileclient/cc/libhdfs/hdfs_open.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/cluster/clustertable.h"
@@ -70,15 +71,27 @@ int OpenFile(const PathCall& call, int flags, tSize blocksize, tSize* nameSizeIn
 
 }  // namespace
 
-extern "C" {
-
-KIVO_EXPORT hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int, short,
-                                   tSize blocksize, tSize* nameSizeInBytes) {
+hdfsFile hdfsOpenFileInternal(hdfsFS fs, const char* path, int flags, int, short, tSize blocksize,
+                              tSize* nameSizeInBytes, int) {
   const PathCall call(fs, path);
   if (!call) return nullptr;
   auto file = std::make_unique<hdfsFile_internal>();
   if (OpenFile(call, flags, blocksize, nameSizeInBytes, &file->file) != 0) return nullptr;
   return file.release();
+}
+
+int getFileTypeFromFlags(int flags) {
+  return flags & O_RDWR ? READ_WRITE_STREAM : flags & O_WRONLY ? OUTPUT_STREAM : INPUT_STREAM;
+}
+
+int getKivoAccessBits(int flags) { return flags & O_RDWR ? 5 : flags & O_WRONLY ? 4 : 1; }
+
+extern "C" {
+
+KIVO_EXPORT hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int bufferSize,
+                                   short replication, tSize blocksize, tSize* nameSizeInBytes) {
+  return hdfsOpenFileInternal(fs, path, flags, bufferSize, replication, blocksize, nameSizeInBytes,
+                              0);
 }
 
 KIVO_EXPORT hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize,
