@@ -7,6 +7,8 @@
 #include "bench/report.h"
 #include "fs/common/security/data_encryption.h"
 #include "fs/common/security/ossl_dynlib.h"
+#include "include/kivo/kivo_hsm.h"
+#include "testing/hsm/soft_token.h"
 
 namespace kivo::fs {
 namespace {
@@ -53,9 +55,9 @@ class DirectOpenSsl {
 
 // Lowers `best` to the time that a few rounds take: the best one met no other load.
 template <class Work>
-void Time(std::chrono::steady_clock::duration* best, Work work) {
+void Time(std::chrono::steady_clock::duration* best, Work work, int rounds = 50) {
   auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < 50; i++) work();
+  for (int i = 0; i < rounds; i++) work();
   *best = std::min(*best, std::chrono::steady_clock::now() - start);
 }
 
@@ -99,6 +101,75 @@ BENCHMARK(SealAndOpen)
     ->Args({8192, 1})
     ->Args({8192, 8})
     ->Args({262144, 32});
+
+// Loads the module, logs in, runs `work` with the session and the token's serial number, and ends.
+template <class Work>
+bool WithToken(Work work) {
+  SharedLibrary module;
+  CK_FUNCTION_LIST_PTR p11;
+  if (module.Open(SOFTHSM_MODULE, RTLD_NOW) != 0) return false;
+  module.Find<decltype(C_GetFunctionList)>("C_GetFunctionList")(&p11);
+  CK_SLOT_ID slots[2];
+  CK_ULONG count = 0;
+  CK_TOKEN_INFO token;
+  CK_SESSION_HANDLE session;
+  std::string pin = testing::SoftToken::kPin;
+  const bool ok =
+      !p11->C_Initialize(nullptr) && !p11->C_GetSlotList(CK_TRUE, nullptr, &count) && count <= 2 &&
+      !p11->C_GetSlotList(CK_TRUE, slots, &count) && !p11->C_GetTokenInfo(slots[0], &token) &&
+      !p11->C_OpenSession(slots[0], CKF_SERIAL_SESSION | CKF_RW_SESSION, nullptr, nullptr,
+                          &session) &&
+      !p11->C_Login(session, CKU_USER, reinterpret_cast<CK_UTF8CHAR_PTR>(pin.data()), pin.size()) &&
+      work(p11, session, std::string(token.serialNumber, std::end(token.serialNumber))) &&
+      !p11->C_Logout(session) && !p11->C_CloseSession(session);
+  return !p11->C_Finalize(nullptr) && ok;
+}
+
+// A client's whole life with one key, against the bare calls to the module and two derivations.
+void KeyFromToken(benchmark::State& state) {
+  static const testing::SoftToken home;  // the library keeps to its first installation
+  uint8_t key[32];
+  uint32_t length = sizeof key;
+  static const bool stored = WithToken([&](auto p11, auto session, const std::string& serial) {
+    home.Link(SOFTHSM_MODULE, "lib/libKivoPkcs11_kmip.so");
+    char uuid[256], sealed[64];
+    uint32_t room = sizeof uuid;
+    if (generateAESKeyAndGetKeyMaterial(p11, session, "core", "c", "kek", nullptr, uuid, &room, key,
+                                        &length) != CKR_OK ||
+        gcm_encrypt(kKey, sizeof kKey, key, sealed, &(room = sizeof sealed)) != 0) {
+      return false;
+    }
+    KMIPConfiguration store;
+    store.setSerial(serial);
+    store.setUserPin(home.kPin);
+    store.setEnabled(1);
+    store.setCoreKekUUID(uuid);
+    store.setEncryptedDIVAKey(sealed, room);
+    return store.writeConfigFile() == 0;
+  });
+  const auto bare = [&](auto p11, auto session, const std::string&) {
+    for (int i = 0; i < 2; i++)
+      PKCS5_PBKDF2_HMAC("password", 8, kKey, 16, 10000, EVP_sha512(), sizeof key, key);
+    char uuid[] = "kek";
+    CK_ATTRIBUTE id{CKA_ID, uuid, 3}, material{CKA_VALUE, key, sizeof key};
+    CK_OBJECT_HANDLE object;
+    CK_ULONG found;
+    return !p11->C_FindObjectsInit(session, &id, 1) &&
+           !p11->C_FindObjects(session, &object, 1, &found) && !p11->C_FindObjectsFinal(session) &&
+           !p11->C_GetAttributeValue(session, object, &material, 1);
+  };
+  bool ok = stored;
+  auto ours = std::chrono::steady_clock::duration::max(), theirs = ours;
+  for (auto _ : state) {
+    Time(&theirs, [&] { ok &= WithToken(bare); }, 1);
+    Time(&ours, [&] { ok &= KivoHSMClient().getDivaKey(key, &length, nullptr) == 0; }, 1);
+  }
+  if (!ok) state.SkipWithError("no key");
+  bench::Report(
+      state,
+      {.value = std::chrono::duration<double>(ours) / theirs, .atMost = 1.25, .name = "time"});
+}
+BENCHMARK(KeyFromToken);
 
 }  // namespace
 }  // namespace kivo::fs

@@ -19,4 +19,15 @@ namespace kivo::fs {
 [[nodiscard]] int ReplaceFile(const std::string& path, std::string_view content,
                               mode_t mode = 0600);
 
+struct FileOwner {
+  uid_t uid = 0;
+  gid_t gid = 0;
+  int error = 0;  // why the file could not be given to them; it is put in place all the same
+};
+
+// The same for a file that must not be lost: it is on the disk before the old one goes. `owner` may
+// be null.
+[[nodiscard]] int ReplaceFileDurably(const std::string& path, std::string_view content, mode_t mode,
+                                     FileOwner* owner);
+
 }  // namespace kivo::fs

@@ -6,7 +6,9 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "fs/common/files.h"
 #include "fs/common/trace/trace.h"
+#include "fs/common/words.h"
 
 namespace kivo::fs {
 namespace {
@@ -40,6 +42,18 @@ std::string GetClusterConfFile() {
   const std::string path = InstallPath("/conf/kivo-clusters.conf");
   KTRACE(Client, Debug, "ClusterConf file being used is: %s", path.c_str());
   return path;
+}
+
+int ReadDaemonSetting(std::string_view key, std::string* value) {
+  std::string text;
+  if (ReadFile(InstallPath("/conf/daemon.conf"), &text) != 0) return ENOENT;
+  const std::string start = std::string(key) + "=";
+  for (std::string_view rest = text, line; !(line = NextWord(&rest, '\n')).empty();) {
+    if (!line.starts_with(start)) continue;
+    *value = line.substr(start.size());
+    return value->empty() && rest.empty() ? EINVAL : 0;
+  }
+  return ENOENT;
 }
 
 int GetCoreSiteXmlPath(const char* coreSitePath, std::string* path) {

@@ -15,6 +15,10 @@ std::string InstallPath(std::string_view file);
 // The installation's clusters file.
 std::string GetClusterConfFile();
 
+// The rest of the first line "key=..." of conf/daemon.conf. Returns 0, ENOENT without the file or
+// the line, or EINVAL if the file ends with the "=".
+[[nodiscard]] int ReadDaemonSetting(std::string_view key, std::string* value);
+
 // Finds the Hadoop site file. A path given by the caller is looked for below the installation
 // directory, then by itself, and holds even when there is no such file: the defaults then apply.
 // Without one it is the site file of the installed Hadoop; gives -1 when that cannot be read.

@@ -7,11 +7,12 @@
 #include "fs/common/files.h"
 #include "fs/common/security/cryptoapi.h"
 #include "fs/common/security/data_encryption.h"
+#include "fs/common/security/site_secrets.h"
 
 namespace kivo::fs {
 namespace {
 
-using KeyFileKey = std::array<uint8_t, kCryptoKeySize>;
+constexpr char kSiteKeyFile[] = "/conf/keyfile.key";
 
 // It is in every copy of the library and hides nothing: what protects the files is who may read
 // them.
@@ -21,18 +22,23 @@ constexpr KeyFileKey kDefaultKey = [] {
   return key;
 }();
 
-// The key that a site has put in the place of the default. ENOENT when it has none.
-int ReadSiteKey(KeyFileKey* key) {
+}  // namespace
+
+int ReadSiteSecret(std::string_view file, std::span<uint8_t> secret) {
   std::string content;
   struct stat status;
-  if (int err = ReadFile(InstallPath("/conf/keyfile.key"), &content, &status)) return err;
-  if (status.st_mode & (S_IWGRP | S_IWOTH)) return EACCES;  // anybody's key is no key
-  if (content.size() != key->size()) return EINVAL;
-  std::copy(content.begin(), content.end(), key->begin());
+  if (int err = ReadFile(InstallPath(file), &content, &status)) return err;
+  if (status.st_mode & (S_IWGRP | S_IWOTH)) return EACCES;  // anybody's secret is none
+  if (content.size() != secret.size()) return EINVAL;
+  std::copy(content.begin(), content.end(), secret.begin());
   return 0;
 }
 
-}  // namespace
+std::vector<KeyFileKey> KeyFileKeysToTry() {
+  KeyFileKey siteKey;
+  if (ReadSiteSecret(kSiteKeyFile, siteKey) == 0) return {siteKey, kDefaultKey};
+  return {kDefaultKey};
+}
 
 int DataEncryption::GetEncodedLengthForKeyFileData(int dataLen) {
   return (GetEncryptedSize(dataLen) + 2) / 3 * 4;
@@ -48,7 +54,7 @@ int DataEncryption::EncodeDataForWritingToKeyFile(const void* data, int dataLen,
   if (textCapacity < GetEncodedLengthForKeyFileData(dataLen)) return ENOSPC;
   if (dataLen == 0) return *textLen = 0;
   KeyFileKey key = kDefaultKey;
-  if (int err = ReadSiteKey(&key); err != 0 && err != ENOENT) return err;
+  if (int err = ReadSiteSecret(kSiteKeyFile, key); err != 0 && err != ENOENT) return err;
   std::vector<uint8_t> sealed(GetEncryptedSize(dataLen));
   int sealedLen = 0;
   int err = Encrypt(key, data, dataLen, sealed.data(), sealed.size(), &sealedLen);
@@ -67,13 +73,11 @@ int DataEncryption::DecodeDataFromKeyFile(const char* text, int textLen, void* d
   size_t sealedLen = 0;
   if (int err = decodeBase64({text, sealed.size()}, sealed, &sealedLen)) return err;
   if (textLen > 0 && sealedLen == 0) return EINVAL;  // hyphens, as before a key of another format
-  auto open = [&](const KeyFileKey& key) {
-    return Decrypt(key, sealed.data(), sealedLen, data, dataCapacity, dataLen);
-  };
-  // Files older than the site's key are still read.
-  KeyFileKey siteKey;
-  if (ReadSiteKey(&siteKey) == 0 && open(siteKey) == 0) return 0;
-  return open(kDefaultKey);
+  int err = EIO;
+  for (const KeyFileKey& key : KeyFileKeysToTry()) {
+    if ((err = Decrypt(key, sealed.data(), sealedLen, data, dataCapacity, dataLen)) == 0) break;
+  }
+  return err;
 }
 
 }  // namespace kivo::fs

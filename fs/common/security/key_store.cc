@@ -1,11 +1,13 @@
 #include "fs/common/security/key_store.h"
 
+#include <cstring>
+
 #include "fs/common/errors.h"
 #include "fs/common/files.h"
-#include "fs/common/security/hsm_client.h"
 #include "fs/common/security/key_file.h"
 #include "fs/common/trace/security_log.h"
 #include "fs/proto/security.pb.h"
+#include "include/kivo/kivo_hsm_client.h"
 
 namespace kivo::fs {
 
@@ -25,11 +27,12 @@ int KeyStore::GetKey(ServerKeyType type, Key* key) const {
 }
 
 int KeyStore::SetKeyFile(ServerKeyType type, const std::string& path) {
+  if (type != DivaKey) return SetKeyFileInternal(type, path);
   KivoHSMClient hsm;
-  if (type != DivaKey || !hsm.isFeatureEnabled()) return SetKeyFileInternal(type, path);
+  if (!hsm.isFeatureEnabled()) return SetKeyFileInternal(type, path);
 
   uint8_t bytes[32];
-  size_t length = sizeof bytes;
+  uint32_t length = sizeof bytes;
   hsm_key_src source;
   if (hsm.getDivaKey(bytes, &length, &source) != 0) {
     SecurityLog(2, "Failed to obtain key from HSM. Check log for details\n");
@@ -37,6 +40,7 @@ int KeyStore::SetKeyFile(ServerKeyType type, const std::string& path) {
   }
   Key key;
   key.set_key(bytes, length);
+  explicit_bzero(bytes, sizeof bytes);
   StampedLog(__LINE__, "Obtained DIVA key from PKCS#11 %s store",
              source == HSM_KEY_SRC_KMIP ? "kmip" : "file");
   return SetKey(type, key);

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <csignal>
 #include <cstdlib>
 #include <memory>
 #include <mutex>
@@ -18,7 +17,7 @@
 #include "fs/common/local_time.h"
 #include "fs/common/security/cryptoapi.h"
 #include "fs/common/security/key_file.h"
-#include "fs/common/security/ossl_dynlib.h"
+#include "fs/common/security/leave_no_trace.h"
 #include "fs/common/security/ticket_file.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/security.pb.h"
@@ -30,28 +29,6 @@ constexpr int kPort = 7443;
 constexpr long kConnectSeconds = 10;
 constexpr long kTotalSeconds = 60;
 constexpr size_t kMaxResponse = 1 << 20;
-
-// Takes from the calling thread what a transfer leaves there: the signal of a broken connection,
-// which ends the process, and OpenSSL's list of errors, which the host program takes for its own.
-class LeaveNoTrace {
- public:
-  LeaveNoTrace() {
-    sigemptyset(&pipe_);
-    sigaddset(&pipe_, SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
-  }
-  LeaveNoTrace(const LeaveNoTrace&) = delete;
-  ~LeaveNoTrace() {
-    while (ERR_get_error() != 0) continue;
-    const timespec now = {};
-    if (!sigismember(&before_, SIGPIPE)) sigtimedwait(&pipe_, nullptr, &now);
-    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
-  }
-
- private:
-  sigset_t pipe_;
-  sigset_t before_;
-};
 
 // Such as 2024-03-02 09:05:03,004.
 std::string GetLogTime() {

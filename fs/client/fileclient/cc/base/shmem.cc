@@ -10,7 +10,6 @@
 
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/errors.h"
-#include "fs/common/files.h"
 #include "fs/common/host_users.h"
 #include "fs/common/trace/trace.h"
 
@@ -139,24 +138,14 @@ bool Shmem::IsPages(std::span<const iovec> iov) const {
 }
 
 uint32_t GetKivoGid() {
-  std::string text;
-  if (ReadFile(InstallPath("/conf/daemon.conf"), &text) != 0) return 0;
-  for (size_t start = 0; start < text.size();) {
-    const size_t end = std::min(text.find('\n', start), text.size());
-    const std::string line = text.substr(start, end - start);
-    start = end + 1;
-    const size_t equals = line.find('=');
-    if (equals == std::string::npos || line.substr(0, equals) != "kivo.daemon.group") continue;
-    const std::string name = line.substr(equals + 1);
-    HostGroup group;
-    const int err = name.empty() ? 0 : FindHostGroup(name.c_str(), &group);
-    if (err != 0) {
-      KTRACE(Client, Err, "GetGid failed, could not get groupinfo for group %s, error: %s(%d)",
-             name.c_str(), STRERROR(err), err);
-    }
-    return group.gid;
+  std::string name;
+  if (ReadDaemonSetting("kivo.daemon.group", &name) != 0 || name.empty()) return 0;
+  HostGroup group;
+  if (const int err = FindHostGroup(name.c_str(), &group)) {
+    KTRACE(Client, Err, "GetGid failed, could not get groupinfo for group %s, error: %s(%d)",
+           name.c_str(), STRERROR(err), err);
   }
-  return 0;
+  return group.gid;
 }
 
 }  // namespace kivo::fs
