@@ -84,7 +84,10 @@ Judgement JudgeStatus(int status, int numTries, bool hardMount, bool waits) {
 Judgement JudgeFailure(const RpcTry& sent, int err, int numTries, bool hardMount) {
   if (FatalError(err)) return {err, numTries};
   if (err == ENOSYS) {
-    if (sent.progId == DBServerProgramId) return Final(ENOSYS, hardMount);
+    if (sent.progId == DBServerProgramId || sent.progId == SkarelServerProgramId ||
+        sent.progId == BRASKServerProgramId) {
+      return Final(ENOSYS, hardMount);
+    }
     switch (sent.procId) {
       case FileReadMCProc:
       case FileWriteMCProc:
@@ -94,6 +97,7 @@ Judgement JudgeFailure(const RpcTry& sent, int err, int numTries, bool hardMount
         return {EAGAIN, numTries, {}, Repair::kOlderProcedure};
       case LookupProc:
       case HardLinkProc:
+      case KvStoreMultiOpDBProc:
         return Final(ENOSYS, hardMount);
     }
   }

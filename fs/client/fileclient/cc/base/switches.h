@@ -22,5 +22,7 @@ inline std::atomic<bool> g_isQuon = false;
 
 // Names the process's reads to the file servers.
 inline std::atomic<uint64_t> ReadaheadClientId = 0;
+// The same for its scans; each puts a number of its own into the low 16 bits.
+inline std::atomic<uint64_t> ScanaheadClientId = 0;
 
 }  // namespace kivo::fs

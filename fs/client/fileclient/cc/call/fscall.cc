@@ -68,12 +68,21 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
               .needsNewer = call.needsNewer,
               .forceHardMount = call.forceHardMount};
   const bool hasTwins = call.program == FileServerProgramId && !call.needsNewer;
+  const auto turnsToAnyCopy = [&] {
+    return call.anyCopyIfReadOnly && cache.IsSnapOrMirror(call.fid.cid) &&
+           std::exchange(sent.isUpdate, false);
+  };
   int numTries = 0;
   while (true) {
-    int err = co_await cache.GetBinding(op, call.fid.cid, call.isUpdate, &sent.binding,
+    int err = co_await cache.GetBinding(op, call.fid.cid, sent.isUpdate, &sent.binding,
                                         &sent.serverId, call.forceSoftMount);
     if (err != 0) {
-      LogNoServer(cache, call, describe);
+      if (turnsToAnyCopy()) continue;
+      if (call.foundNoServer) {
+        *call.foundNoServer = true;
+      } else {
+        LogNoServer(cache, call, describe);
+      }
       co_return err;
     }
     sent.procId = hasTwins ? client.ProcedureInUse(call.procedure) : call.procedure;
@@ -99,8 +108,9 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
       cache.DumpCidInfo(call.fid.cid);
     }
 
+    if (reply.err != 0 || reply.status != 0) turnsToAnyCopy();
     err = co_await client.HandleRpcReply(op, sent, reply.err, reply.status, &numTries);
-    timing.Log(call, describe, *sent.binding, err);
+    if (call.program == FileServerProgramId) timing.Log(call, describe, *sent.binding, err);
     if (reply.last) co_return reply.err != 0 ? reply.err : reply.status;
     if (!TriesAgain(err, numTries, client.isHardMount(sent))) co_return err;
   }

@@ -31,14 +31,16 @@ struct FsCall {
   // A number of FSProg. One of the newer procedures goes out as its older twin where the servers
   // lack it.
   uint16_t procedure;
-  const char* name;             // for log lines
-  Fid fid;                      // whom it is about: the container's servers are asked
-  bool isUpdate = false;        // changes something: only the container's master may do it
-  bool forceSoftMount = false;  // gives up after three tries also on a hard mount
-  bool needsNewer = false;      // the older twin cannot do it
-  int* timesSent = nullptr;     // counts how often it goes out
-  uint16_t program = 28;        // FileServerProgramId, or another that file servers serve
-  bool forceHardMount = false;  // goes on until the client closes, whatever the mount
+  const char* name;                // for log lines
+  Fid fid;                         // whom it is about: the container's servers are asked
+  bool isUpdate = false;           // changes something: only the container's master may do it
+  bool forceSoftMount = false;     // gives up after three tries also on a hard mount
+  bool needsNewer = false;         // the older twin cannot do it
+  int* timesSent = nullptr;        // counts how often it goes out
+  uint16_t program = 28;           // FileServerProgramId, or another that file servers serve
+  bool forceHardMount = false;     // goes on until the client closes, whatever the mount
+  bool anyCopyIfReadOnly = false;  // of a snapshot or a mirror, when its master fails an update
+  bool* foundNoServer = nullptr;   // set when that is why it fails; the caller then logs it
 };
 
 // ---- For requests that differ from try to try, as reads and writes of data do

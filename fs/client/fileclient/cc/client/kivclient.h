@@ -23,6 +23,8 @@
 #include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/data/file_data.h"
 #include "fs/client/fileclient/cc/namespace/file_names.h"
+#include "fs/client/fileclient/cc/putbuffer/put_buffers.h"
+#include "fs/client/fileclient/cc/table/table_client.h"
 #include "fs/common/callback.h"
 #include "fs/common/periodic_thread.h"
 
@@ -64,7 +66,9 @@ class UidCache;
 class KivClient : public std::enable_shared_from_this<KivClient>,
                   public FileNames,      // namespace/
                   public AccessControl,  // access/
-                  public FileData {      // data/
+                  public FileData,      // data/
+                  public TableClient,  // table/
+                  public PutBuffers {  // putbuffer/
  public:
   // ==== Opening and closing (client/)
 

@@ -66,6 +66,7 @@ void NameProcess() {
   const std::vector<IpAddr> ips = RpcThr::GetLocalIpAddresses();
   const uint64_t host = ips.empty() ? 0 : ips.front().hash();
   ReadaheadClientId = host << 32 | static_cast<uint32_t>(getpid());
+  ScanaheadClientId = host << 32 | static_cast<uint32_t>(getpid()) << 16;
 }
 
 void ShareStatistics() {

@@ -17,6 +17,7 @@
 
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/base/fileattr.h"
+#include "fs/client/fileclient/cc/inode/table_inode.h"
 
 namespace kivo::fs {
 
@@ -54,7 +55,7 @@ struct WriteOptions {
   bool markCompressFailed = false;  // the caller knows that they don't shrink
 };
 
-class Inode {
+class Inode : public TableInode {
  public:
   Inode(InodeTab& table, const Fid& fid);
   ~Inode();

@@ -140,6 +140,16 @@ class InodeTab {
   // Returns when no file has any that were handed over.
   void WaitForBuffers();
 
+  // ==== The bound on tables' lists of tablets and indexes (table/table_state.cc)
+
+  void IncreaseTableCacheSize(uint64_t bytes) { tableCachedInfoSize_ += bytes; }
+  void DecreaseTableCacheSize(uint64_t bytes) { tableCachedInfoSize_ -= bytes; }
+  uint64_t tableCachedInfoSize() const { return tableCachedInfoSize_; }
+  // Before something is cached: whether there is too much already. And afterwards. Both drop lists
+  // of tables that nobody uses, so the caller holds no table's lock.
+  bool TableCacheCheckMax();
+  void CheckAndReleaseCacheMemory();
+
  private:
   friend class Inode;
   friend class InodeRef;
@@ -149,8 +159,10 @@ class InodeTab {
   void Release(Inode* inode);
   void BufferMade();
   void BufferDone();
+  void ReleaseTableCaches(uint64_t downTo, size_t maxTables);
 
   KivClient& client_;
+  std::atomic<uint64_t> tableCachedInfoSize_ = 0;
 
   std::mutex itabMtx_;  // guards what follows, and in every inode what its header says
   std::unordered_map<Fid, Inode*> inodes_;

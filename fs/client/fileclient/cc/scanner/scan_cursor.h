@@ -1,0 +1,63 @@
+// Where a scan stands: what to ask next, and what a reply means. It sends nothing and has no lock.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "fs/client/fileclient/cc/scanner/row_buffer.h"
+#include "fs/client/fileclient/cc/table/tablet_entry.h"
+#include "fs/proto/dbserver.pb.h"
+
+namespace kivo::fs {
+
+struct ScanOptions {
+  bool shouldFlush = false;       // the table's buffered puts reach the servers first
+  bool shouldDecompress = false;  // the values of a stream
+  bool isPrivilegedOp = false;
+  bool isStreamsConsumer = false;
+};
+
+class ScanCursor {
+ public:
+  // Keeps the filter that it was given before.
+  void Init(StringRef startKey, StringRef stopKey, const RowConstraint& constraint,
+            const CredentialsMsg& creds, const ScanOptions& options);
+
+  // All that the next request says, but for the tablet and its table's state: see Aim.
+  const ScanRequest& request() const { return request_; }
+  void set_filter(const FilterMsg& filter) { *request_.mutable_filter() = filter; }
+  void set_consumerid(uint64_t id) { request_.set_consumerid(id); }
+
+  // Another fetch begins. The first ones ask for less, for many scans want only a few rows.
+  void BeginFetch(bool isIndexTable);
+  int numScans() const { return numScans_; }
+  void Aim(const Inode& table, const Fid& tablet);
+
+  // Moves the start key, but only ahead.
+  void MoveScanStartKey(StringRef key);
+  // Whether the range goes on behind a stream's tablet, all of whose rows are too old for the scan.
+  bool MaySkip(const TabletEntry& tablet) const;
+
+  // Moves on behind the rows of a reply, the last of which has that key. False, and nothing moves,
+  // for a reply that does not lead on: its rows are to be dropped.
+  bool Advance(const ScanResponse& reply, std::optional<StringRef> lastKey, size_t bytes,
+               GetScanNextKey getNextKey);
+
+  bool finished() const { return finished_; }
+  int nemptyscans() const { return nemptyscans_; }
+  int expectedSize() const { return expectedSize_; }
+
+ private:
+  bool IsBeyondEnd(StringRef key) const {
+    return !request_.endkey().empty() && key >= request_.endkey();
+  }
+
+  ScanRequest request_;
+  bool finished_ = false;
+  int numScans_ = 0;
+  int nemptyscans_ = 0;
+  int expectedSize_ = 0;
+};
+
+}  // namespace kivo::fs

@@ -1,0 +1,142 @@
+#include "fs/client/fileclient/cc/table/table_call.h"
+
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/client_stats.h"
+#include "fs/client/fileclient/cc/base/rpc_reply.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/table/reroute.h"
+#include "fs/client/fileclient/cc/table/row_data.h"
+#include "fs/common/errors.h"
+#include "fs/rpc/rpc_binding.h"
+
+namespace kivo::fs {
+namespace {
+
+constexpr int kErrPlainRows = EILSEQ;  // the table takes rows only encrypted
+
+bool MayHaveBeenCarriedOut(int err) {
+  return MayHaveArrived(err) && !KivoTicketErr(err) && err != kErrAuthenticateAgain &&
+         err != ENOSYS;
+}
+
+void LogNoServer(const TableProc& proc, const Fid& fid, const RowData* data) {
+  if (proc.failedAs) {
+    KTRACE(Client, Err, "%s failed on table %s, no server found for cid %u fid %s", proc.failedAs,
+           data->table()->name().c_str(), fid.cid, fid.Text().c_str());
+  } else {
+    KTRACE(Client, Err, "Rpc failed, %d.%d, no server found for cid %u fid %s", proc.program,
+           proc.procedure, fid.cid, fid.Text().c_str());
+  }
+}
+
+void LogSlow(const TableProc& proc, const Fid& fid, const RowData* data, const RpcBinding& server,
+             long millis) {
+  const std::string peer = server.GetPeerSockAddr();
+  if (proc.slowAs) {
+    KTRACE(Client, Err, "%s for table %s, server %s tablet %s, took %ld ms", proc.slowAs,
+           data->table()->name().c_str(), peer.c_str(), fid.Text().c_str(), millis);
+  } else {
+    KTRACE(Client, Err, "req to server %s rpc %d.%d tablet %s took %ld ms", peer.c_str(),
+           proc.program, proc.procedure, fid.Text().c_str(), millis);
+  }
+}
+
+// A table's attributes never expire, so only a refusal tells that it has become wire-secure: by an
+// attribute of the file, or by a policy, which the schema knows of.
+Task<int> LearnWireSecurity(Op& op, Inode& table) {
+  KTRACE(Client, Debug,
+         "Possibly rejecting plainText request when wireSecurity is enabled for table %s",
+         table.name().c_str());
+  const auto refresh = [&] {
+    KivClntFileAttr attr;
+    return op.client().GetAttr(table.primaryFid_, &attr, {.skipCacheRead = true});
+  };
+  if (int err = co_await Blocking(op, refresh)) co_return err;
+  if (table.IsWireSecurityEnabled()) co_return 0;
+  co_return co_await ops::UpdateSchema(op, table);
+}
+
+}  // namespace
+
+SlowTimer::SlowTimer() : start_(slowOpsTraceThreshold > 0 ? NowMillis() : 0) {}
+
+long SlowTimer::Slow() const {
+  if (start_ == 0) return 0;
+  const auto millis = static_cast<long>(NowMillis() - start_);
+  return millis >= slowOpsTraceThreshold ? millis : 0;
+}
+
+Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, CredentialsMsg* creds,
+                       RowData* data) {
+  KTRACE(Client, Debug, "-- Enter %s -- %s", proc.name, fid.Text().c_str());
+  exchange.response->Clear();
+  if (creds) {
+    if (int err = op.AddCredentials(creds)) co_return err;
+  }
+  int unjudged = 0;  // ends the call, and says nothing about the server
+  const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
+    FsReply reply;
+    RpcCallOptions options;
+    if (data) unjudged = data->BeforeTry(&options);
+    if (unjudged != 0) co_return reply;
+    const SlowTimer timer;
+    reply.err = co_await Send(sender, attempt.binding, proc.program, proc.procedure,
+                              exchange.request, exchange.response, options);
+    if (const long millis = timer.Slow()) LogSlow(proc, fid, data, *attempt.binding, millis);
+    if (reply.err != 0) {
+      exchange.response->Clear();
+      reply.isTooBig = reply.err == E2BIG && IsTooBig(*exchange.request);
+      reply.last = proc.onlyOnce && MayHaveBeenCarriedOut(reply.err);
+      co_return reply;
+    }
+    reply.status = PositiveCode(exchange.getStatus(exchange.response));
+    if (proc.movedIsFinal && Reroute::Moved(reply.status)) std::swap(unjudged, reply.status);
+    co_return reply;
+  };
+  const auto describe = [&] { return std::string(proc.name) + " fid " + fid.Text(); };
+  bool noServer = false;
+  const FsCall call{.procedure = proc.procedure,
+                    .name = proc.name,
+                    .fid = fid,
+                    .isUpdate = proc.where != TableProc::kAnyCopy,
+                    .program = proc.program,
+                    .anyCopyIfReadOnly = proc.where == TableProc::kMasterOrAnyCopy,
+                    .foundNoServer = &noServer};
+  int err;
+  for (int tries = 1;; ++tries) {
+    err = co_await RunFsCall(op, call, &send, &describe);
+    if (err != kErrPlainRows || !data || tries == MaxTries(false)) break;
+    const int failed = co_await LearnWireSecurity(op, *data->table());
+    if (failed != 0) break;
+  }
+  if (noServer) {
+    LogNoServer(proc, fid, data);
+    err = -PositiveCode(err);
+  }
+  if (err == 0) err = unjudged;
+  if (err == 0 && data) err = data->AfterReply(proc.name);
+  KTRACE(Client, Debug, "-- Exit %s -- %s, error = %s(%d)", proc.name, fid.Text().c_str(),
+         STRERROR(err), err);
+  co_return err;
+}
+
+int RunTableCallOn(RpcBinding* binding, const TableProc& proc, const Exchange& exchange,
+                   RowData* data) {
+  exchange.response->Clear();
+  RpcCallOptions options;
+  if (int err = data ? data->BeforeTry(&options) : 0) return err;
+  ClientStatsRpcStart(proc.program, proc.procedure);
+  int err = RpcThr::SendRequest(binding, proc.program, proc.procedure, exchange.request,
+                                exchange.response, options);
+  ClientStatsRpcEnd(proc.program, proc.procedure);
+  if (err == 0) err = PositiveCode(exchange.getStatus(exchange.response));
+  if (err == 0 && data) err = data->AfterReply(proc.name);
+  KTRACE(Client, Debug, "-- Exit %s to server %s -- error=%s(%d)", proc.name,
+         binding->GetPeerSockAddr().c_str(), STRERROR(err), err);
+  return err;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,18 @@
+// The requests of TableClient that somebody awaits. What they are given stays until they have
+// ended.
+#pragma once
+
+#include "fs/client/fileclient/cc/base/op.h"
+#include "fs/client/fileclient/cc/table/table_client.h"
+
+namespace kivo::fs::ops {
+
+Task<int> ListColumnFamily(Op& op, Fid table, bool wantAces, bool wantBasicStats,
+                           ColumnFamilyScanResponse* resp);
+Task<int> GetTableAttr(Op& op, Fid table, bool wantUpstreams, bool wantLcFields,
+                       GetTableSchemaResponse* resp);
+Task<int> LookupTabletRPC(Op& op, Inode& table, StringRef key, TabletEntry* tablet, bool isIncrBL);
+Task<int> DBScanRPC(Op& op, Inode& table, Fid tablet, ScanRequest* req, ScanResponse* resp,
+                    std::span<RpcBinding* const>* outBindings, ScanBuffer* buffer);
+
+}  // namespace kivo::fs::ops
