@@ -44,7 +44,8 @@ void AppendToList(const std::shared_ptr<KivClient>& client) {
 
 // A client waits for its operations, so it cannot end on a thread that they need.
 void Destroy(KivClient* client) {
-  if (GlobalDispatch::GetMyQid() == 0 && !AsyncTaskExecutor::IsOnExecutor()) {
+  if (GlobalDispatch::GetMyQid() == 0 && !AsyncTaskExecutor::IsOnExecutor() &&
+      !WriteQueue::IsOnFlusher()) {
     delete client;
   } else if (int err = StartThread("ClientClose", [client] { delete client; })) {
     KTRACE(Client, Err, "Failed to close a client, error %s(%d)", STRERROR(err), err);
@@ -94,6 +95,7 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
 KivClient::~KivClient() {
   BeginClose();
   monitor_.Stop();
+  ClosePutBuffers();
   while (startedOps_.load(std::memory_order_acquire) != 0) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
@@ -134,6 +136,7 @@ void KivClient::PutClient(std::shared_ptr<KivClient> client) {
 void KivClient::BeginClose() {
   closeInProgress = true;
   WakeSleepers();
+  BeginClosePutBuffers();
 }
 
 bool KivClient::IsMarkedForDisconnect() const { return g_honorDisconnect && disconnected_; }

@@ -66,9 +66,9 @@ class UidCache;
 class KivClient : public std::enable_shared_from_this<KivClient>,
                   public FileNames,      // namespace/
                   public AccessControl,  // access/
-                  public FileData,      // data/
-                  public TableClient,  // table/
-                  public PutBuffers {  // putbuffer/
+                  public FileData,       // data/
+                  public TableClient,    // table/
+                  public PutBuffers {    // putbuffer/
  public:
   // ==== Opening and closing (client/)
 

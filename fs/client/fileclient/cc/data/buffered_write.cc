@@ -46,7 +46,8 @@ int FileData::WriteBuffered(Inode& inode, uint64_t startOff, std::span<const iov
 }
 
 int FileData::Close(InodeRef inode, bool flush) {
-  const int err = flush ? inode->FlushBuffers() : 0;
+  int err = flush ? inode->FlushBuffers() : 0;
+  if (flush && err == 0) err = inode->FlushPutBuffers();
   inode->FlushAtimeUpdates();
   return err;
 }

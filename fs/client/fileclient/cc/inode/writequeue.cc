@@ -16,6 +16,8 @@ std::atomic<int> NumWBufToWaitBehind = 160;
 
 namespace {
 
+thread_local bool t_isFlusher = false;
+
 // Runs a function in the place of a buffer.
 class Job final : public WriteBuffer {
  public:
@@ -81,7 +83,10 @@ AsyncReqBuffer WriteQueue::ScheduleAsyncRequest(std::function<void()> job) {
   return done;
 }
 
+bool WriteQueue::IsOnFlusher() { return t_isFlusher; }
+
 void WriteQueue::Flusher() {
+  t_isFlusher = true;
   for (;;) {
     std::unique_ptr<WriteBuffer> buffer;
     {

@@ -46,6 +46,8 @@ class WriteQueue {
   void Wait();
 
   AsyncReqBuffer ScheduleAsyncRequest(std::function<void()> job);
+  // Whether the calling thread is one of the queue's, which must not wait for its jobs.
+  static bool IsOnFlusher();
 
  private:
   void Flusher();

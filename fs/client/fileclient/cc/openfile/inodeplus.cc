@@ -56,13 +56,13 @@ InodePlus::InodePlus(ClientLease client, InodeRef inode, hdfsStreamType type)
 
 InodePlus::~InodePlus() { closeFile(); }
 
-int InodePlus::closeFile() {
+int InodePlus::closeFile(bool flush) {
   if (rwInProgress_.fetch_or(kExiting) & kExiting) return 0;
   while (const uint32_t running = rwInProgress_ & ~kExiting) {
     rwInProgress_.wait(running | kExiting);
   }
   pageCache_.reset();
-  return client_->Close(std::move(inode_));
+  return client_->Close(std::move(inode_), flush);
 }
 
 tSize InodePlus::read(void* into, tSize length) {

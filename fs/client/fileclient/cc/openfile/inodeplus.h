@@ -51,7 +51,7 @@ class InodePlus {
   // The same, and it is on their disks.
   int flushToDisk(const SyncOptions& options = {}, AttrMsg* respAttr = nullptr);
   // Waits for the operations under way, and flushes. 0 or an error number.
-  int closeFile();
+  int closeFile(bool flush = true);
 
   hdfsStreamType io_type() const { return type_; }
   Inode& inode() const { return *inode_; }

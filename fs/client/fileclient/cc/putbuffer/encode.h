@@ -53,6 +53,7 @@ class IovBuffer {
                                                  bool isJson);
 
  private:
+  void AddVector(void* bytes, size_t length);
   // The checksum of the last so many bytes.
   uint32_t ComputeCRC(uint64_t length) const;
 

@@ -1,7 +1,7 @@
 // One change of one row, as the write path sees it. Each front end has its own kind.
 //
 // The life of a put that Inode::PutRow has taken:
-//   1. It waits in a buffer. Nobody changes it, and the bytes of its key stay where they are.
+//   1. It waits in a buffer. Nobody changes it, and its key stays where it is until step 2.
 //   2. A thread of the write queue encodes it (ParseRow) and sends it.
 //   3. That thread completes it with the one status of all the buffer's puts: `callBack` for an
 //      asynchronous or buffered put, `gatewayCallback` for a pre-encoded one. After an error the
@@ -68,6 +68,7 @@ class ApiCommonPut {
   virtual char getType() = 0;
   bool isAsyncRequest() { return IsOfType(1 << 1 | 1 << 18 | 1 << 24 | 1 << 28); }
   bool isBufferedRequest() { return IsOfType(1 << 2 | 1 << 19 | 1 << 25 | 1 << 29); }
+  bool isSyncRequest() { return !isAsyncRequest() && !isBufferedRequest(); }
   bool isRowDelete() { return IsOfType(1 << 17 | 1 << 18 | 1 << 19); }
   // A put without cells is worth sending only if it deletes something.
   bool hasNothingToSend() { return getNumCells() == 0 && !(getType() & 0x10); }
@@ -115,7 +116,7 @@ class ApiCommonPut {
   virtual void acquireGlobalReference() {}
   virtual void releaseInternalReference() {}
   virtual void releaseAsyncBufferedInternalReference() {
-    if (isAsyncRequest() || isBufferedRequest()) releaseInternalReference();
+    if (!isSyncRequest()) releaseInternalReference();
   }
 
   // ---- Appends and conditional changes, which pass through no buffer

@@ -8,14 +8,14 @@
 
 #include "fs/client/fileclient/cc/table/row_data.h"
 #include "fs/common/memory/arena.h"
+#include "fs/common/rowfmt/field_type.h"
+#include "fs/proto/dbserver.pb.h"
 
 namespace kivo::fs {
 
-class BinaryValue;
 class FeedBuffer;
 class Inode;
 class JsonValue;
-class ScanResponse;
 struct StreamsRecordHeaders;
 
 // One row. All that it points to belongs to the buffer that it came from.
@@ -65,13 +65,14 @@ struct ScanHooks {
 };
 
 struct BufferInfo {
-  ScanBuffer buffer;  // the bytes as they came
-  Arena scratchMem;   // what decoders and decompression make of them
+  ScanBuffer buffer;       // the bytes as they came
+  ScanResponse undecoded;  // their reply, where the rows are left for the reader to make
+  Arena scratchMem;        // what decoders and decompression make of them
   std::vector<ScannedRow> rows;
   std::vector<int> familyIndex;  // all rows' fIds and fLengths
 
   size_t size() const { return buffer.rows.size(); }
-  size_t totalMemUsage = 0;  // what it is charged with, fixed when the rows are made
+  size_t totalMemUsage = 0;  // what it is charged with, fixed when it is fetched
 
   // Makes the rows that the reply describes, whose lengths add up to size().
   void PopulateFetchedRows(const ScanResponse& reply, Inode* table, const ScanHooks& hooks,

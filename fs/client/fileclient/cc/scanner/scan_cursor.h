@@ -2,7 +2,7 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
+#include <span>
 #include <string>
 
 #include "fs/client/fileclient/cc/scanner/row_buffer.h"
@@ -24,14 +24,15 @@ class ScanCursor {
   void Init(StringRef startKey, StringRef stopKey, const RowConstraint& constraint,
             const CredentialsMsg& creds, const ScanOptions& options);
 
-  // All that the next request says, but for the tablet and its table's state: see Aim.
+  // The next request. Aim tells it the tablet and the state of its table.
   const ScanRequest& request() const { return request_; }
   void set_filter(const FilterMsg& filter) { *request_.mutable_filter() = filter; }
   void set_consumerid(uint64_t id) { request_.set_consumerid(id); }
 
   // Another fetch begins. The first ones ask for less, for many scans want only a few rows.
   void BeginFetch(bool isIndexTable);
-  int numScans() const { return numScans_; }
+  static constexpr int kLongScan = 4;  // fetches
+  bool isLong() const { return numScans_ >= kLongScan; }
   void Aim(const Inode& table, const Fid& tablet);
 
   // Moves the start key, but only ahead.
@@ -39,12 +40,12 @@ class ScanCursor {
   // Whether the range goes on behind a stream's tablet, all of whose rows are too old for the scan.
   bool MaySkip(const TabletEntry& tablet) const;
 
-  // Moves on behind the rows of a reply, the last of which has that key. False, and nothing moves,
-  // for a reply that does not lead on: its rows are to be dropped.
-  bool Advance(const ScanResponse& reply, std::optional<StringRef> lastKey, size_t bytes,
-               GetScanNextKey getNextKey);
+  // Moves on behind the rows of a reply. False, and nothing moves, for one that does not lead on:
+  // its rows are to be dropped. With `getNextKey` the scan is not finished at the end of its data.
+  bool Advance(const ScanResponse& reply, std::span<const byte_t> bytes, GetScanNextKey getNextKey);
 
   bool finished() const { return finished_; }
+  bool atEndOfData() const { return atEndOfData_; }  // so the last reply said
   int nemptyscans() const { return nemptyscans_; }
   int expectedSize() const { return expectedSize_; }
 
@@ -55,6 +56,7 @@ class ScanCursor {
 
   ScanRequest request_;
   bool finished_ = false;
+  bool atEndOfData_ = false;
   int numScans_ = 0;
   int nemptyscans_ = 0;
   int expectedSize_ = 0;

@@ -72,7 +72,7 @@ class Scanner {
 
   // ==== Closing, when no call of Next is under way. Waits for a fetch, and frees all rows.
 
-  int Close();  // 0
+  int Close();  // 0. Not for the queues of the client.
   // The callback may come before this returns, and may destroy the scanner.
   void CloseAsync(CallbackFunc cb, void* cbarg);
 
@@ -88,8 +88,9 @@ class Scanner {
   Added FetchData(const ScanHooks& hooks = {});
   // The request for the next reply, with the tablet of the last fetch, for who sends it himself.
   void CopyScanRequest(ScanRequest* request) const;
-  // Takes over the reply to such a request, with its bytes. EPROTO, and nothing changes, when they
-  // are not as many as it describes. Its status is the caller's to judge before.
+  // Takes over the reply to such a request, with its bytes. Its status is the caller's to
+  // judge before. Nothing changes after EPROTO, when they are not as many as it describes, or
+  // ERANGE, when it does not lead on.
   [[nodiscard]] int UpdateScanAheadBuffer(const ScanResponse& reply, ScanBuffer data,
                                           const ScanHooks& hooks, Added* added = nullptr);
 
@@ -131,33 +132,42 @@ class Scanner {
     ScannedRow* srows;
     int* retRows;
     RetiredBuffers* toBeDeleted;
-    bool skips;  // the rows before the next row
+    bool isAsync;
   };
+
+  Op& Ready(std::unique_ptr<Op>& op);
 
   // ---- Reading (scanner.cc)
 
   bool ProcessRows(const Wanted& wanted);
   Task<int> ReadRows(Op& op, Wanted wanted);
-  Task<int> TakeNextBuffer(Op& op, RetiredBuffers* toBeDeleted, bool mayFetchAhead);
   void UpdateBufferInfo(RetiredBuffers* toBeDeleted);
-  Task<int> Shut(Op& op);
-  void Start(std::unique_ptr<Op>* op, Task<int> (*make)(Scanner&, Op&), CallbackFunc, void*);
+  void PopulateCurrentBuffer();
+  Task<int> Shut(Driver& op);
 
   // ---- Fetching (scan_fetch.cc)
 
-  Task<int> TakeTurn(Op& op);
-  void EndTurn(int err);
-  Task<int> Fetch(Op& op, ScanHooks hooks, int32_t* memory);
-  Task<int> FindTablet(Op& op, TabletRef* tablet);
-  void FetchInBackground();
   bool HasRoom() const;
-  void AddToFetcherBufferList(std::unique_ptr<BufferInfo> buffer);
+  bool MayFetch() const;
+  void TakeTurn(Lock& lock);
+  void EndTurn(int err);
+  std::unique_ptr<BufferInfo> NewBuffer();
+  Task<int> FindTablet(Op& op, TabletRef* tablet);
+  Task<int> Fetch(Op& op, const ScanHooks* hooks, int32_t* memory);
+  void FetchInBackground();
+  int32_t AddToFetcherBufferList(std::unique_ptr<BufferInfo> buffer, const ScanResponse& reply,
+                                 const ScanHooks* hooks);
 
+  // Constant while it is open.
   InodeRef inode_;
+  CredentialsMsg creds_;
+  uint32_t home_ = 0;  // the queue of its background fetches
   bool shouldDecompress_ = false;
-  std::atomic<bool> shouldFlush_ = false;
+  bool streamsConsumer_ = false;
   size_t maxNFetcherBuffer_ = 1;
   size_t maxFetcherBufferSize_ = 65536;
+
+  std::atomic<bool> shouldFlush_ = false;
 
   // The reader's. He replaces the buffer with the mutex held.
   std::unique_ptr<BufferInfo> binfo_;

@@ -72,7 +72,6 @@ void TableSchema::SetFamilies(const ColumnFamilyScanResponse& listing) {
     jsonPathToId[family.jsonfamilypath()] = family.schfamily().id();
   }
   for (const auto& [id, path] : cfIdToJsonPath) sortedCFIds.push_back(id);
-  std::ranges::sort(sortedCFIds);
   if (!attr->clientcompression()) return;
   for (const int id : sortedCFIds) clientCompressionTypes.push_back(FindFamily(id)->compression());
 }

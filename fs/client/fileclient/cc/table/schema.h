@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "fs/common/memory/string_ref.h"
+#include "fs/common/rowfmt/family_split.h"
 #include "fs/proto/dbserver.pb.h"
 
 namespace kivo::fs {
@@ -36,8 +37,8 @@ struct TableSchema {
 
   // ---- Of a JSON table, whose documents are split over the families by field path. Else empty.
 
-  std::map<int, std::string> cfIdToJsonPath;
-  std::map<std::string, int, std::less<>> jsonPathToId;
+  IdToJsonPath cfIdToJsonPath;
+  std::map<std::string, uint32_t, std::less<>> jsonPathToId;
   std::vector<uint32_t> sortedCFIds;
   // A FileCompressionType for each of those ids; empty unless the client is to compress.
   std::vector<uint32_t> clientCompressionTypes;

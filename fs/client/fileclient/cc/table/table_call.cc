@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/namespace/ops.h"
 #include "fs/client/fileclient/cc/table/reroute.h"
 #include "fs/client/fileclient/cc/table/row_data.h"
 #include "fs/common/errors.h"
@@ -50,11 +51,9 @@ Task<int> LearnWireSecurity(Op& op, Inode& table) {
   KTRACE(Client, Debug,
          "Possibly rejecting plainText request when wireSecurity is enabled for table %s",
          table.name().c_str());
-  const auto refresh = [&] {
-    KivClntFileAttr attr;
-    return op.client().GetAttr(table.primaryFid_, &attr, {.skipCacheRead = true});
-  };
-  if (int err = co_await Blocking(op, refresh)) co_return err;
+  KivClntFileAttr attr;
+  const GetAttrOptions anew{.skipCacheRead = true};
+  if (int err = co_await ops::GetAttr(op, table.primaryFid_, &attr, anew)) co_return err;
   if (table.IsWireSecurityEnabled()) co_return 0;
   co_return co_await ops::UpdateSchema(op, table);
 }

@@ -14,7 +14,7 @@ namespace kivo::fs {
 TabletEntry::TabletEntry(const TabletDesc& desc)
     : KeyRange{desc.startkey(), desc.endkey()}, fid(desc.fid()) {
   if (desc.has_skareltimerange()) {
-    skarelTimeRange = {desc.skareltimerange().mints(), desc.skareltimerange().maxts()};
+    skarelTimeRange = DBTimeRange{desc.skareltimerange().mints(), desc.skareltimerange().maxts()};
   }
 }
 

@@ -8,6 +8,7 @@
 
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/common/memory/string_ref.h"
+#include "fs/common/rowfmt/row_meta.h"
 
 namespace kivo::fs {
 
@@ -35,12 +36,6 @@ auto FindFirstInRange(Map& map, StringRef key, RangeOf rangeOf) {
   const auto before = std::prev(behind);
   return rangeOf(before->second).Holds(key) ? before : behind;
 }
-
-// The oldest and the newest time of some rows.
-struct DBTimeRange {
-  int64_t mints = INT64_MAX;
-  int64_t maxts = INT64_MIN;
-};
 
 struct TabletEntry : KeyRange {
   TabletEntry() = default;

@@ -1,0 +1,389 @@
+// The way of one sealed buffer: its rows are sorted and encoded once, sent until every one is
+// stored wherever its tablet has gone, and its puts completed with one status.
+
+#include <deque>
+#include <typeinfo>
+
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
+#include "fs/client/fileclient/cc/putbuffer/encode.h"
+#include "fs/client/fileclient/cc/putbuffer/put.h"
+#include "fs/client/fileclient/cc/putbuffer/table_writer.h"
+#include "fs/client/fileclient/cc/table/error_text.h"
+#include "fs/client/fileclient/cc/table/reroute.h"
+#include "fs/client/fileclient/cc/table/table_call.h"
+#include "fs/common/memory/arena.h"
+#include "fs/common/memory/iov.h"
+#include "fs/common/rowfmt/rowcol_encoder.h"
+#include "fs/proto/dbserver.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+using Row = DbClntPutBuffer::Row;
+
+// A thread keeps the request of its last buffer: making a message for each row costs more than all
+// else that a small row needs. The threads never end.
+thread_local PutRequest* t_spareRequest = nullptr;
+constexpr int kMostSpareRows = 8192;
+
+// Links each run of callback puts of one class, and calls its first.
+void CallBack(std::span<ApiCommonPut* const> puts, int err) {
+  for (size_t first = 0, i = 0; i < puts.size(); ++i) {
+    ApiCommonPut& put = *puts[i];
+    ApiCommonPut* next = i + 1 < puts.size() ? puts[i + 1] : nullptr;
+    if (next && typeid(*next) != typeid(put)) next = nullptr;
+    put.setNext(next);
+    if (!next) puts[std::exchange(first, i + 1)]->callBack(err);
+  }
+}
+
+class PutFlush {
+ public:
+  explicit PutFlush(PutBufferRef buffer)
+      : buffer_(std::move(buffer)), table_(*buffer_->table), reroute_(table_) {}
+
+  // Goes on until the buffer is done, or has to pause: that holds no thread.
+  static void Run(std::unique_ptr<PutFlush> flush);
+  static void Enqueue(std::unique_ptr<PutFlush> flush);
+
+ private:
+  // Rows that follow each other and go to one tablet.
+  struct BatchedPutOp {
+    int startRow;
+    int endRow;
+    TabletRef tablet;  // null: that which holds the first
+    bool wasRefusedWhole = false;
+  };
+
+  int PreparePutRequest();
+  int SendBatches();
+  int FindTablet(Op& op);
+  int Send(const BatchedPutOp& batch);
+  int TakeReply(Op& op);
+  int CheckRow(const BatchedPutOp& batch, int row, int status);
+  int Split(Op& op);
+  int FollowTablet(Op& op, int err);
+  void Complete(int err);
+  void CompletePuts(int err);
+
+  uint64_t OffsetOf(int row);
+  std::string KeyOf(int row);
+  std::string ErrorText(int err) const { return ErrorString(table_, *request_, reply_, err); }
+
+  const PutBufferRef buffer_;
+  Inode& table_;
+  const SlowTimer timer_;
+
+  std::unique_ptr<PutRequest> request_;  // of all rows
+  IovBuffer data_;
+  std::vector<uint64_t> offsets_;  // of the rows in it, made when one is first needed
+  PutResponse reply_;
+  std::vector<BraskPutResponse> versionIds_;  // by row, if a reply had any
+
+  // In the order of their keys, which is also that of a feed's messages.
+  std::deque<BatchedPutOp> batches_;
+  Reroute reroute_;  // of the first
+  std::chrono::milliseconds pause_{0};
+  std::unique_ptr<Op> pausing_;
+  bool updateSchema_ = false;
+};
+
+class FlushJob final : public WriteBuffer {
+ public:
+  explicit FlushJob(std::unique_ptr<PutFlush> flush) : flush_(std::move(flush)) {}
+  int FlushWrite() override {
+    PutFlush::Run(std::move(flush_));
+    return 0;
+  }
+
+ private:
+  std::unique_ptr<PutFlush> flush_;
+};
+
+void PutFlush::Enqueue(std::unique_ptr<PutFlush> flush) {
+  g_WriteQueue.Enq(std::make_unique<FlushJob>(std::move(flush)));
+}
+
+void PutFlush::Run(std::unique_ptr<PutFlush> flush) {
+  const int err = flush->SendBatches();
+  if (err != 0 || flush->batches_.empty()) return flush->Complete(err);
+
+  flush->pausing_ = std::make_unique<Op>(flush->table_.client(), &flush->buffer_->creds);
+  PutFlush* paused = flush.release();
+  const auto goOn = [](void* arg, int) {
+    Enqueue(std::unique_ptr<PutFlush>(static_cast<PutFlush*>(arg)));
+  };
+  Op& op = *paused->pausing_;
+  op.Start(QueueOf(paused->table_.primaryFid_), Delay(op, paused->pause_), goOn, paused);
+}
+
+int PutFlush::PreparePutRequest() {
+  request_.reset(t_spareRequest ? std::exchange(t_spareRequest, nullptr) : new PutRequest);
+  std::vector<Row>& rows = buffer_->rows;
+  if (!std::ranges::is_sorted(rows, {}, &Row::key)) std::ranges::stable_sort(rows, {}, &Row::key);
+
+  const bool isJson = table_.json();
+  Arena arena;
+  RowColEncoder encoder;
+  data_.Attach(&encoder, isJson, &arena);
+  bool isReplOp = false;
+  int err = 0;
+  for (const auto& [put, key] : rows) {
+    if (const ARow* encoded = put->getARow()) {
+      isReplOp = true;
+      if (err == 0) data_.AddEncodedRow(*encoded, request_->add_compressedrows());
+      continue;
+    }
+    if (err == 0) {
+      isReplOp |= put->isPrivilegedOp();
+      CompressedRow* crow = request_->add_compressedrows();
+      put->AddBraskActionToCompressedRow(crow, key);
+      put->AddMinSnapIdToCompressedRow(crow, key);
+      err = data_.EncodeRow(put, key, &encoder, isJson, crow);
+    }
+    if (put->isSyncRequest()) put->releaseInternalReference();
+  }
+  if (err != 0) {
+    KTRACE(Client, Err, "Failed to prepare put request for table %s", table_.name().c_str());
+    return err;
+  }
+  *request_->mutable_creds() = buffer_->creds;
+  request_->set_isreplop(isReplOp);
+  batches_.push_back({0, static_cast<int>(rows.size()), buffer_->tablet});
+  return 0;
+}
+
+uint64_t PutFlush::OffsetOf(int row) {
+  if (offsets_.empty()) {
+    offsets_.push_back(0);
+    for (const CompressedRow& crow : request_->compressedrows()) {
+      offsets_.push_back(offsets_.back() + crow.payloadlength());
+    }
+  }
+  return offsets_[row];
+}
+
+// From the encoded bytes: a put that is encoded need not keep its own.
+std::string PutFlush::KeyOf(int row) {
+  std::string key(request_->compressedrows(row).compressedkeylength(), 0);
+  IOVHandler bytes;
+  bytes.Init(data_.sendIov(), data_.bytesCopied());
+  bytes.CopyOut(key.data(), key.size(), OffsetOf(row));
+  return key;
+}
+
+// Returns 0 with batches left when there is to be a pause.
+int PutFlush::SendBatches() {
+  Op op(table_.client(), &buffer_->creds);
+  const Op::OnThread asWriter(op);
+  int err = request_ ? 0 : PreparePutRequest();
+  pause_ = {};
+  while (err == 0 && !batches_.empty() && pause_.count() == 0) {
+    if (!batches_.front().tablet && (err = FindTablet(op)) != 0) break;
+    err = Send(batches_.front());
+    if (err == 0) {
+      err = TakeReply(op);
+      continue;
+    }
+    const Fid asked = batches_.front().tablet->fid;
+    if (Reroute::Moved(err) && (err = FollowTablet(op, err)) == 0) continue;
+    if (err == EOPNOTSUPP) {
+      KTRACE(Client, Err,
+             "Cannot perform put operation since the bulkload attribute is set on the table");
+    }
+    KTRACE(Client, Err, "Error in PutRPC for table %s, error = %s, tablet %s, periodicFlush = 1",
+           table_.name().c_str(), ErrorText(err).c_str(), asked.Text().c_str());
+  }
+  return err;
+}
+
+// Rows that lie behind the tablet become a batch of their own.
+int PutFlush::FindTablet(Op& op) {
+  BatchedPutOp batch = batches_.front();
+  const std::string key = KeyOf(batch.startRow);
+  if (int err = op.Wait(ops::GetTabletEntry(op, table_, key, &batch.tablet))) return err;
+  int inside = batch.startRow;
+  for (int outside = batch.endRow; outside - inside > 1;) {
+    const int middle = (inside + outside) / 2;
+    (batch.tablet->Holds(KeyOf(middle)) ? inside : outside) = middle;
+  }
+  batches_.pop_front();
+  if (inside + 1 < batch.endRow) batches_.push_front({inside + 1, batch.endRow, nullptr});
+  batch.endRow = inside + 1;
+  batches_.push_front(std::move(batch));
+  return 0;
+}
+
+int PutFlush::Send(const BatchedPutOp& batch) {
+  request_->set_schemaversion(table_.schemaVersion());
+  PutRequest* request = request_.get();
+  std::span<const iovec> bytes = data_.sendIov();
+
+  PutRequest part;
+  std::vector<iovec> bytesOfPart;
+  if (batch.endRow - batch.startRow != request_->compressedrows_size()) {
+    *part.mutable_creds() = request_->creds();
+    part.set_isreplop(request_->isreplop());
+    part.set_schemaversion(request_->schemaversion());
+    const auto rows = request_->compressedrows().begin();
+    part.mutable_compressedrows()->Add(rows + batch.startRow, rows + batch.endRow);
+    IOVHandler all;
+    all.Init(bytes, data_.bytesCopied());
+    const uint64_t start = OffsetOf(batch.startRow);
+    all.ForEachPiece(start, OffsetOf(batch.endRow) - start, [&](byte_t* piece, size_t length) {
+      bytesOfPart.push_back({piece, length});
+      return true;
+    });
+    request = &part;
+    bytes = bytesOfPart;
+  }
+  const int err = table_.client().DBPutRPC(table_, batch.tablet->fid, request, &reply_, bytes);
+  updateSchema_ |= reply_.schemaversionold();
+  return err;
+}
+
+// 0 for a row that is stored, or is to be sent again.
+int PutFlush::CheckRow(const BatchedPutOp& batch, int row, int status) {
+  if (status == 0 || status == EAGAIN || status == ERANGE) return 0;
+  const std::string name = table_.name();
+  const std::string tablet = batch.tablet->fid.Text();
+  if (status == EINVAL) {
+    KTRACE(Client, Err, "Invalid Put request for table %s,  tablet %s, Row = %d.", name.c_str(),
+           tablet.c_str(), row);
+  } else if (status == EACCES) {
+    KTRACE(Client, Err, "Put Request failed for table %s, error = %s, tablet %s, Row # ",
+           name.c_str(), ErrorText(status).c_str(), tablet.c_str());
+  } else {
+    KTRACE(Client, Err, "Table %s, tablet %s, unknown status %d received for row #%d", name.c_str(),
+           tablet.c_str(), status, row);
+  }
+  const int err = status == EACCES ? EACCES : EINVAL;
+  KTRACE(Client, Err, "FlushPut: FATAL error for table %s, tablet %s, error = %d", name.c_str(),
+         tablet.c_str(), err);
+  return err;
+}
+
+int PutFlush::TakeReply(Op& op) {
+  BatchedPutOp& batch = batches_.front();
+  const int rows = batch.endRow - batch.startRow;
+  if (reply_.row_status_size() != rows) {
+    KTRACE(Client, Err, "Invalid put response for table %s, tablet %s, rows  = %d, acks = %d",
+           table_.name().c_str(), batch.tablet->fid.Text().c_str(), rows, reply_.row_status_size());
+    return -EINVAL;
+  }
+  int stored = 0;
+  int busy = 0;
+  for (int i = 0; i < rows; ++i) {
+    const int status = reply_.row_status(i);
+    if (int err = CheckRow(batch, batch.startRow + i, status)) return err;
+    stored += status == 0;
+    busy += status == EAGAIN;
+    if (status == 0 && i < reply_.braskresponses_size()) {
+      versionIds_.resize(buffer_->rows.size());
+      versionIds_[batch.startRow + i] = reply_.braskresponses(i);
+    }
+  }
+  if (reply_.has_putts()) table_.setLastUpdateTime(reply_.putts());
+  if (stored > 0) return Split(op);
+
+  if (busy == rows) {
+    const int err = reroute_.JudgeBusy();
+    pause_ = reroute_.delay();
+    return err;
+  }
+  // Busy rows before those that have moved get one more try at once, as they do beside stored ones.
+  if (reply_.row_status(0) == EAGAIN && !std::exchange(batch.wasRefusedWhole, true)) return 0;
+  return FollowTablet(op, ERANGE);
+}
+
+// Each run of refused rows becomes a batch, whose first row tells where it goes.
+int PutFlush::Split(Op& op) {
+  const BatchedPutOp batch = std::move(batches_.front());
+  batches_.pop_front();
+  bool hasMoved = false;
+  for (int end = reply_.row_status_size(); end > 0; --end) {
+    const int last = end;
+    while (end > 0 && reply_.row_status(end - 1) != 0) --end;
+    if (end == last) continue;
+    const bool isBusy = reply_.row_status(end) == EAGAIN;
+    hasMoved |= !isBusy;
+    batches_.push_front(
+        {batch.startRow + end, batch.startRow + last, isBusy ? batch.tablet : nullptr});
+  }
+  Reroute ofBatch = std::exchange(reroute_, Reroute(table_));
+  if (!hasMoved) return 0;
+  const int err = op.Wait(ofBatch.Judge(op, ERANGE, *batch.tablet, {}));
+  pause_ = ofBatch.delay();
+  return err;
+}
+
+int PutFlush::FollowTablet(Op& op, int err) {
+  BatchedPutOp& batch = batches_.front();
+  const TabletRef asked = std::move(batch.tablet);
+  const std::string key = KeyOf(batch.startRow);
+  err = op.Wait(reroute_.Judge(op, err, *asked, key));
+  pause_ = reroute_.delay();
+  return err;
+}
+
+void PutFlush::CompletePuts(int err) {
+  std::vector<ApiCommonPut*> chained;
+  std::vector<ApiCommonPut*> owned;
+  const std::vector<Row> rows = std::move(buffer_->rows);
+  const uint64_t schemaVn = table_.schemaVersion();
+  for (size_t i = 0; i < rows.size(); ++i) {
+    ApiCommonPut* put = rows[i].put;
+    const bool isOwned = put->shouldBeFreedDuringFlush();
+    if (put->getARow()) {
+      put->gatewayCallback(err);
+      if (isOwned) delete put;
+      continue;
+    }
+    if (isOwned) owned.push_back(put);
+    if (put->isSyncRequest()) continue;
+    chained.push_back(put);
+    put->setSchemaVn(schemaVn);
+    if (put->IsBraskGenerateVersionId()) {
+      versionIds_.resize(rows.size());
+      put->ProcessBraskPutResponse(versionIds_[i], schemaVn);
+    }
+  }
+  CallBack(chained, err);
+  for (ApiCommonPut* put : owned) {
+    put->releaseAsyncBufferedInternalReference();
+    delete put;
+  }
+}
+
+void PutFlush::Complete(int err) {
+  if (err == ESTALE && !table_.name().empty()) table_.client().DeletePathFromCache(table_.name());
+  if (err != 0 && buffer_->hasUnheardPuts) {
+    KTRACE(Client, Err, "Marking Flush-failed for table %s", table_.name().c_str());
+    table_.set_periodic_flush_failed(err);
+  }
+  data_.Reset();
+  CompletePuts(err);
+  if (updateSchema_) {
+    Op op(table_.client(), &buffer_->creds);
+    (void)op.Wait(ops::UpdateSchema(op, table_));  // else the next reply asks for it again
+  }
+  if (const long millis = err == 0 ? timer_.Slow() : 0) {
+    KTRACE(Client, Err, "FlushPut for table %s with fid %s took %ld ms", table_.name().c_str(),
+           table_.primaryFid_.Text().c_str(), millis);
+  }
+  TableWriter::Of(table_).MarkPutBufferClean(*buffer_, err);
+
+  if (!t_spareRequest && request_->compressedrows_size() <= kMostSpareRows) {
+    request_->Clear();
+    t_spareRequest = request_.release();
+  }
+}
+
+}  // namespace
+
+void EnqueueFlush(PutBufferRef buffer) {
+  PutFlush::Enqueue(std::make_unique<PutFlush>(std::move(buffer)));
+}
+
+}  // namespace kivo::fs

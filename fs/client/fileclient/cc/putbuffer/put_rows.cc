@@ -1,0 +1,100 @@
+// The inode's entries into the write path. Every flush is the same: choose buffers, seal them,
+// wait.
+
+#include "fs/client/fileclient/cc/putbuffer/put.h"
+#include "fs/client/fileclient/cc/putbuffer/table_writer.h"
+#include "fs/common/trace/trace.h"
+
+namespace kivo::fs {
+namespace {
+
+// `key` is null for that of the first.
+int TakePuts(Inode& table, const StringRef* key, std::span<const SizedPut> puts,
+             const PutOptions& options) {
+  size_t size = 0;
+  for (const SizedPut& sized : puts) {
+    if (!sized.put || sized.size == 0) return EINVAL;
+    if (const ARow* row = sized.put->getARow(); row && !IsWellFormed(*row)) return EINVAL;
+    size += std::min<size_t>(sized.size, UINT32_MAX);
+  }
+  const StringRef rowKey = key ? *key : puts.front().put->getKey();
+  if (size >= INT32_MAX) {
+    KTRACE(Client, Err, "Skipping a large row for table %s, key = %s, size = %zu, limit = %d",
+           table.name().c_str(), PrintableKey(rowKey).c_str(), size, INT32_MAX);
+    return E2BIG;
+  }
+  if (table.check_and_clear_periodic_flush() != 0) return EIO;
+  return TableWriter::Of(table).Add(rowKey, puts, size, options);
+}
+
+// The same as TableWriter::WaitFor, for a thread.
+int Await(Inode& table, const PutBufferList& buffers, int* firstError) {
+  *firstError = 0;
+  if (buffers.empty()) return 0;
+  Op op(table.client());
+  return op.Wait(TableWriter::Of(table).WaitFor(op, buffers, firstError));
+}
+
+}  // namespace
+
+int TableInode::PutRow(ApiCommonPut* row, size_t rowSize, const PutOptions& options) {
+  const SizedPut put{row, rowSize};
+  return TakePuts(inode(), nullptr, {&put, 1}, options);
+}
+
+int TableInode::PutRowMut(StringRef key, std::span<const SizedPut> puts,
+                          const PutOptions& options) {
+  return puts.empty() ? 0 : TakePuts(inode(), &key, puts, options);
+}
+
+Task<int> ops::WaitForPutBuffers(Op& op, Inode& table) {
+  TableWriter* writer = TableWriter::IfBusy(table);
+  if (!writer) co_return 0;
+  const PutBufferList buffers = writer->SealAll();
+  int told;  // to whom it concerns
+  co_return co_await writer->WaitFor(op, buffers, &told);
+}
+
+Task<int> ops::FlushPutBuffers(Op& op, Inode& table) {
+  if (int err = co_await WaitForPutBuffers(op, table)) co_return err;
+  co_return table.check_and_clear_periodic_flush();
+}
+
+int TableInode::FlushPutBuffers() {
+  if (TableWriter* writer = TableWriter::IfBusy(*this)) {
+    int told;
+    if (int err = Await(inode(), writer->SealAll(), &told)) return err;
+  }
+  return check_and_clear_periodic_flush();
+}
+
+int TableInode::FlushPutBuffers(uint64_t streamId) {
+  int firstError = 0;
+  if (TableWriter* writer = TableWriter::IfBusy(*this)) {
+    if (int err = Await(inode(), writer->SealStream(streamId), &firstError)) return err;
+  }
+  const int marked = check_and_clear_periodic_flush();
+  return firstError != 0 ? firstError : marked;
+}
+
+int TableInode::FlushRange(StringRef key) {
+  TableWriter* writer = TableWriter::IfBusy(*this);
+  int told;
+  return writer ? Await(inode(), writer->SealRange(key), &told) : 0;
+}
+
+int TableInode::FlushSpecificPutBuffers(PutBufferList* pbufs, bool shouldBlock) {
+  const PutBufferList buffers = std::exchange(*pbufs, {});
+  if (buffers.empty()) return 0;
+  TableWriter::Of(inode()).Seal(buffers);
+  if (!shouldBlock) return 0;
+  int firstError;
+  if (int err = Await(inode(), buffers, &firstError)) return err;
+  return firstError;
+}
+
+void TableInode::FlushPutBuffersNoWait() {
+  if (TableWriter* writer = TableWriter::IfBusy(*this)) writer->SealMadeUntil(UINT32_MAX);
+}
+
+}  // namespace kivo::fs

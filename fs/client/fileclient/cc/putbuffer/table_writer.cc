@@ -1,0 +1,330 @@
+#include "fs/client/fileclient/cc/putbuffer/table_writer.h"
+
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/thread_pool.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
+#include "fs/client/fileclient/cc/putbuffer/feed_keys.h"
+#include "fs/client/fileclient/cc/putbuffer/put.h"
+#include "fs/client/fileclient/cc/table/table_call.h"
+#include "fs/client/fileclient/cc/table/table_settings.h"
+#include "fs/client/fileclient/cc/table/table_state.h"
+
+namespace kivo::fs {
+namespace {
+
+using State = DbClntPutBuffer::State;
+
+// Well within what one frame describes and the cipher takes, whatever the target size.
+constexpr size_t kMostRows = 65536;
+constexpr size_t kMostBytes = 128 << 20;
+
+// Buffers are sent and resumed by these threads, which must therefore not wait for one.
+bool MayWait() { return !WriteQueue::IsOnFlusher() && !KivoThreadPool::IsOnClientQueue(); }
+
+const KeyRange& RangeOf(const PutBufferRef& buffer) { return buffer->range; }
+
+// Whether it must be sent before it takes so many more bytes. One large row may join small ones.
+bool shouldFlush(const DbClntPutBuffer& buffer, size_t needed) {
+  const size_t total = buffer.bytesUsed + needed;
+  if (buffer.rows.size() >= kMostRows || total > kMostBytes) return true;
+  const size_t target = TARGET_PUTBUFFER_SIZE();
+  return needed > target ? buffer.hasLargeRow : total > target;
+}
+
+bool HasStream(const DbClntPutBuffer& buffer, uint64_t streamId) {
+  return std::find(buffer.streams.rbegin(), buffer.streams.rend(), streamId) !=
+         buffer.streams.rend();
+}
+
+void AddRow(DbClntPutBuffer& buffer, ApiCommonPut* put, bool callerWaits) {
+  const StringRef key = put->getKey();
+  buffer.rows.push_back({put, key});
+  buffer.keyHashes.push_back(KeyOrder::Hash(key));
+  buffer.hasRegularPuts |= !put->skarelCompactionOp();
+  const ARow* encoded = put->getARow();
+  if (encoded && !HasStream(buffer, encoded->streamId)) buffer.streams.push_back(encoded->streamId);
+  if (!callerWaits) buffer.hasUnheardPuts |= encoded ? !encoded->cb : put->isSyncRequest();
+}
+
+void PutBehind(DbClntPutBuffer& ahead, const PutBufferRef& buffer) {
+  if (!ahead.behind.empty() && ahead.behind.back() == buffer) return;
+  ahead.behind.push_back(buffer);
+  ++buffer->numAhead;
+}
+
+}  // namespace
+
+// The flush that let go of the table may not have left the lock yet.
+TableWriter::~TableWriter() { std::lock_guard lock(mutex_); }
+
+TableWriter& TableWriter::Of(Inode& table) {
+  TableState& state = table.tableState();
+  if (TableWriter* writer = state.writer.load(std::memory_order_acquire)) return *writer;
+  std::lock_guard lock(state.mutex);
+  if (!state.writerOwner) state.writerOwner = std::make_shared<TableWriter>(table);
+  state.writer = state.writerOwner.get();
+  return *state.writerOwner;
+}
+
+TableWriter* TableWriter::IfBusy(const TableInode& table) {
+  const TableState* state = table.tableStateIfAny();
+  TableWriter* writer = state ? state->writer.load(std::memory_order_acquire) : nullptr;
+  return writer && writer->numBuffers_ > 0 ? writer : nullptr;
+}
+
+// ---- Filling
+
+int TableWriter::Add(StringRef key, std::span<const SizedPut> puts, size_t size,
+                     const PutOptions& options) {
+  const SlowTimer timer;
+  uint32_t uid;
+  if (int err = table_.client().GetCallerUid(nullptr, &uid)) return err;
+  const bool callerWaits = options.callerWaits && options.pbufs && MayWait();
+
+  Lock lock(mutex_);
+  const PutBufferRef* found = SearchPutBuffer(uid, key, size);
+  if (!found || unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD()) {
+    if (int err = GetPutBuffer(lock, key, size, options.canWaitForFlush, &found)) return err;
+  }
+  DbClntPutBuffer& buffer = **found;
+  for (const SizedPut& sized : puts) AddRow(buffer, sized.put, callerWaits);
+  buffer.bytesUsed += size;
+  buffer.hasLargeRow |= size > TARGET_PUTBUFFER_SIZE();
+  unflushedPutBytes_ += size;
+  PutBufferList* list = options.pbufs;
+  if (list && std::find(list->rbegin(), list->rend(), *found) == list->rend()) {
+    list->push_back(*found);
+  }
+  if (const long millis = timer.Slow()) LogSlow("PutRow", millis, *buffer.tablet);
+  return 0;
+}
+
+// Null also when the buffer is too full: it is sealed then.
+const PutBufferRef* TableWriter::SearchPutBuffer(uint32_t uid, StringRef key, size_t size) {
+  const auto user = open_.find(uid);
+  if (user == open_.end()) return nullptr;
+  const auto found = FindFirstInRange(user->second, key, &RangeOf);
+  if (found == user->second.end() || key < found->first) return nullptr;
+  if (!shouldFlush(*found->second, size)) return &found->second;
+  SealLocked(found->second);
+  return nullptr;
+}
+
+// The slow way to a buffer, on which the limits apply. The lock is held again when it returns 0.
+int TableWriter::GetPutBuffer(Lock& lock, StringRef key, size_t size, bool canWaitForFlush,
+                              const PutBufferRef** buffer) {
+  CheckMemoryLimits();
+  const bool mayWait = MayWait();
+  const SlowTimer forMemory;
+  bufferDone_.WaitUntil(
+      lock, [&] { return !mayWait || flushedPutBytes_ <= PUT_BUFFER_MEMORY_THRESHOLD(); });
+  lock.unlock();
+  const long waitedForMemory = forMemory.Slow();
+  const SlowTimer forQueue;
+  if (mayWait && canWaitForFlush) g_WriteQueue.Wait();
+  const long waitedForQueue = forQueue.Slow();
+
+  PutBufferRef made;
+  if (int err = CreatePutBuffer(key, &made)) {
+    KTRACE(Client, Err, "Failed to create put buffer -- table: %s, key %s", table_.name().c_str(),
+           PrintableKey(key).c_str());
+    return err;
+  }
+  if (waitedForMemory != 0) {
+    LogSlow("Waiting for flushedPutBytes to go below PUT_BUFFER_MEMORY_THRESHOLD", waitedForMemory,
+            *made->tablet);
+  }
+  if (waitedForQueue != 0) LogSlow("Waiting for background threads", waitedForQueue, *made->tablet);
+
+  lock.lock();
+  *buffer = SearchPutBuffer(made->creds.uid(), key, size);
+  if (!*buffer) *buffer = File(std::move(made));
+  return 0;
+}
+
+void TableWriter::CheckMemoryLimits() {
+  if (unflushedPutBytes_ <= PUT_BUFFER_MEMORY_THRESHOLD()) return;
+  const PutBufferRef* largest = nullptr;
+  for (const auto& [uid, ranges] : open_) {
+    for (const auto& [start, buffer] : ranges) {
+      if (!largest || buffer->bytesUsed > (*largest)->bytesUsed) largest = &buffer;
+    }
+  }
+  SealLocked(*largest);
+}
+
+int TableWriter::CreatePutBuffer(StringRef key, PutBufferRef* made) {
+  auto buffer = std::make_shared<DbClntPutBuffer>();
+  if (int err = table_.client().AddCredentials(&buffer->creds)) {
+    KTRACE(Client, Err, " CreatePutBuffer: table: %s, failed to add credentials, rc %d",
+           table_.name().c_str(), err);
+    return err;
+  }
+  if (int err = table_.GetTabletEntry(key, &buffer->tablet)) {
+    KTRACE(Client, Err, " CreatePutBuffer: table: %s, %s failed to get tablet entry rc %d",
+           table_.name().c_str(), table_.primaryFid_.Text().c_str(), err);
+    return err;
+  }
+  if (table_.skarel()) buffer->feed = key.substr(0, GetSkarelTopicFeedSize(key));
+  buffer->range = *buffer->tablet;
+  if (!buffer->feed.empty()) {
+    buffer->range = GetSkarelStartAndEndKeyForPutBuffer(*buffer->tablet, key);
+  }
+  buffer->ctime = NowSecs();
+  table_.client().StartPeriodicFlusher();
+  *made = std::move(buffer);
+  return 0;
+}
+
+// The user's buffers that it meets are of tablets that have changed since.
+const PutBufferRef* TableWriter::File(PutBufferRef buffer) {
+  const uint32_t uid = buffer->creds.uid();
+  while (true) {
+    Ranges& ranges = open_[uid];
+    const auto met = FindFirstInRange(ranges, buffer->range.startKey, &RangeOf);
+    if (met == ranges.end() || !InRange({}, buffer->range.endKey, met->first)) break;
+    SealLocked(met->second);
+  }
+  buffer->table = InodeRef::Of(table_);
+  if (!buffer->feed.empty()) feeds_[buffer->feed].push_back(buffer);
+  ++numBuffers_;
+  table_.client().PutBufferMade(table_);
+  const StringRef start = buffer->range.startKey;
+  return &open_[uid].emplace(start, std::move(buffer)).first->second;
+}
+
+void TableWriter::LogSlow(const char* step, long millis, const TabletEntry& tablet) const {
+  KTRACE(Client, Err, "%s for table %s with fid %s, tablet %s took %ld ms", step,
+         table_.name().c_str(), table_.primaryFid_.Text().c_str(), tablet.fid.Text().c_str(),
+         millis);
+}
+
+// ---- Sealing
+
+void TableWriter::SealLocked(PutBufferRef buffer) {
+  if (buffer->state != State::kOpen) return;
+  if (!buffer->feed.empty() && buffer->hasRegularPuts) OrderInFeed(buffer);
+  buffer->state = State::kSealed;
+  buffer->ticket = ++lastTicket_;
+  const auto user = open_.find(buffer->creds.uid());
+  user->second.erase(buffer->range.startKey);
+  if (user->second.empty()) open_.erase(user);
+  unflushedPutBytes_ -= buffer->bytesUsed;
+  flushedPutBytes_ += buffer->bytesUsed;
+  OrderByKeys(buffer);
+  sealed_.emplace_hint(sealed_.end(), buffer->ticket, buffer);
+  if (buffer->numAhead == 0) EnqueueFlush(std::move(buffer));
+}
+
+// One with regular puts has sealed all before it, and is done after them.
+void TableWriter::OrderInFeed(const PutBufferRef& buffer) {
+  const std::deque<PutBufferRef>& feed = feeds_.at(buffer->feed);
+  for (auto older = std::next(std::find(feed.rbegin(), feed.rend(), buffer)); older != feed.rend();
+       ++older) {
+    SealLocked(*older);
+    PutBehind(**older, buffer);
+    if ((*older)->hasRegularPuts) break;
+  }
+}
+
+// It is enough to wait for the last buffer that has a key: that one waits for those before.
+void TableWriter::OrderByKeys(const PutBufferRef& buffer) {
+  if (!keyOrder_.HasRoomFor(buffer->keyHashes.size())) {
+    size_t keys = buffer->keyHashes.size();
+    for (const auto& [ticket, other] : sealed_) keys += other->keyHashes.size();
+    keyOrder_.Reset(keys);
+    for (const auto& [ticket, other] : sealed_) {
+      for (const uint32_t hash : other->keyHashes) keyOrder_.Exchange(hash, ticket);
+    }
+  }
+  for (const uint32_t hash : buffer->keyHashes) {
+    const uint64_t before = keyOrder_.Exchange(hash, buffer->ticket);
+    if (before == 0) continue;
+    if (const auto ahead = sealed_.find(before); ahead != sealed_.end()) {
+      PutBehind(*ahead->second, buffer);
+    }
+  }
+}
+
+template <class Choose>
+PutBufferList TableWriter::SealChosen(Choose choose) {
+  std::lock_guard lock(mutex_);
+  PutBufferList chosen;
+  for (const auto& [ticket, buffer] : sealed_) {
+    if (choose(*buffer)) chosen.push_back(buffer);
+  }
+  for (const auto& [uid, ranges] : open_) {
+    for (const auto& [start, buffer] : ranges) {
+      if (choose(*buffer)) chosen.push_back(buffer);
+    }
+  }
+  for (const PutBufferRef& buffer : chosen) SealLocked(buffer);
+  return chosen;
+}
+
+PutBufferList TableWriter::SealAll() {
+  return SealChosen([](const DbClntPutBuffer&) { return true; });
+}
+
+PutBufferList TableWriter::SealRange(StringRef key) {
+  return SealChosen([&](const DbClntPutBuffer& buffer) { return buffer.range.Holds(key); });
+}
+
+PutBufferList TableWriter::SealStream(uint64_t streamId) {
+  return SealChosen([&](const DbClntPutBuffer& buffer) { return HasStream(buffer, streamId); });
+}
+
+void TableWriter::SealMadeUntil(uint32_t ctime) {
+  SealChosen([&](const DbClntPutBuffer& buffer) { return buffer.ctime <= ctime; });
+}
+
+void TableWriter::Seal(const PutBufferList& buffers) {
+  std::lock_guard lock(mutex_);
+  for (const PutBufferRef& buffer : buffers) SealLocked(buffer);
+}
+
+// ---- The end
+
+Task<int> TableWriter::WaitFor(Op& op, const PutBufferList& buffers, int* firstError) {
+  Lock lock(mutex_);
+  *firstError = 0;
+  for (const PutBufferRef& buffer : buffers) {
+    while (buffer->state != State::kDone) {
+      if (op.waits() && !MayWait()) co_return EDEADLK;
+      (void)co_await bufferDone_.Wait(op, lock);
+    }
+    if (*firstError == 0) *firstError = buffer->flushError;
+  }
+  co_return 0;
+}
+
+void TableWriter::MarkPutBufferClean(DbClntPutBuffer& buffer, int err) {
+  KivClient& client = table_.client();
+  InodeRef table;
+  {
+    std::lock_guard lock(mutex_);
+    buffer.state = State::kDone;
+    buffer.flushError = err;
+    flushedPutBytes_ -= buffer.bytesUsed;
+    sealed_.erase(buffer.ticket);
+    if (const auto feed = feeds_.find(buffer.feed); feed != feeds_.end()) {
+      feed->second.erase(std::ranges::find(feed->second, &buffer, &PutBufferRef::get));
+      if (feed->second.empty()) feeds_.erase(feed);
+    }
+    for (PutBufferRef& next : std::exchange(buffer.behind, {})) {
+      if (--next->numAhead == 0) EnqueueFlush(std::move(next));
+    }
+    if (--numBuffers_ == 0) {
+      keyOrder_ = {};
+      client.PutBuffersGone(table_);
+    }
+    table = std::move(buffer.table);
+    table.ResetUnlessLast();
+    bufferDone_.NotifyAll();
+  }
+  table.Reset();
+  client.PutBufferDone();
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,80 @@
+// The put buffers of one table: those that are being filled, and those on their way.
+//
+// A buffer is open, then sealed, then done. A sealed one enters the write queue when no other
+// stands in its way: one that was sealed before it and shares a row key, or any older one of its
+// feed. So a put that has to be repeated never overwrites a later one, and no thread waits for a
+// turn.
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <span>
+
+#include "fs/client/fileclient/cc/base/op.h"
+#include "fs/client/fileclient/cc/putbuffer/key_order.h"
+#include "fs/client/fileclient/cc/putbuffer/put_buffer.h"
+
+namespace kivo::fs {
+
+class TableWriter {
+ public:
+  explicit TableWriter(Inode& table) : table_(table) {}
+  ~TableWriter();
+
+  static TableWriter& Of(Inode& table);
+  // Null for a table that has no buffers. Costs no lock.
+  static TableWriter* IfBusy(const TableInode& table);
+
+  // The puts are sound, and all for that key.
+  [[nodiscard]] int Add(StringRef key, std::span<const SizedPut> puts, size_t size,
+                        const PutOptions& options);
+
+  // Each of these seals buffers, and returns them with the others of their kind that are not done.
+  PutBufferList SealAll();
+  PutBufferList SealRange(StringRef key);
+  PutBufferList SealStream(uint64_t streamId);
+  void Seal(const PutBufferList& buffers);
+  void SealMadeUntil(uint32_t ctime);
+
+  // Returns 0 when all are done, and their first error in *firstError; or EDEADLK.
+  Task<int> WaitFor(Op& op, const PutBufferList& buffers, int* firstError);
+
+  // For the flush, whose last act this is: the table may be gone afterwards.
+  void MarkPutBufferClean(DbClntPutBuffer& buffer, int err);
+
+ private:
+  using Lock = std::unique_lock<std::mutex>;
+  using Ranges = std::map<StringRef, PutBufferRef>;  // by start key; they don't overlap
+
+  [[nodiscard]] int GetPutBuffer(Lock& lock, StringRef key, size_t size, bool canWaitForFlush,
+                                 const PutBufferRef** buffer);
+  [[nodiscard]] int CreatePutBuffer(StringRef key, PutBufferRef* made);
+  void LogSlow(const char* step, long millis, const TabletEntry& tablet) const;
+  template <class Choose>
+  PutBufferList SealChosen(Choose choose);
+
+  // With the mutex held.
+  const PutBufferRef* SearchPutBuffer(uint32_t uid, StringRef key, size_t size);
+  const PutBufferRef* File(PutBufferRef buffer);
+  void CheckMemoryLimits();
+  void SealLocked(PutBufferRef buffer);
+  void OrderByKeys(const PutBufferRef& buffer);
+  void OrderInFeed(const PutBufferRef& buffer);
+
+  Inode& table_;
+
+  std::mutex mutex_;  // guards what follows, and the buffers
+  Condition bufferDone_;
+  std::map<uint32_t, Ranges> open_;                        // by user
+  std::map<uint64_t, PutBufferRef> sealed_;                // by ticket
+  std::map<std::string, std::deque<PutBufferRef>> feeds_;  // those not done, the oldest first
+  KeyOrder keyOrder_;
+  uint64_t lastTicket_ = 0;
+  uint64_t unflushedPutBytes_ = 0;   // of the open ones
+  uint64_t flushedPutBytes_ = 0;     // of the sealed ones
+  std::atomic<int> numBuffers_ = 0;  // of both; also read without it
+};
+
+}  // namespace kivo::fs
