@@ -12,5 +12,9 @@ if(KIVO_BENCH)
 endif()
 if(KIVO_TESTS)
   find_package(GTest REQUIRED)
+  # It finds out by itself that there are threads, and a definition that only tests had would keep
+  # them from sharing a precompiled header with the library.
+  set_property(TARGET GTest::gtest PROPERTY INTERFACE_COMPILE_OPTIONS "")
+  set_property(TARGET GTest::gtest_main PROPERTY INTERFACE_COMPILE_OPTIONS "")
   include(GoogleTest)
 endif()
