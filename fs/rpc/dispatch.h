@@ -92,6 +92,11 @@ class GlobalDispatch {
   static void SetMyCpuQid(uint32_t queue, int instance = 0, void (*wake)(void* arg) = nullptr,
                           void* arg = nullptr);
   static CpuQid GetMyQid(int* instance = nullptr);
+  // Whether what is posted to the queue of a thread ever runs. Flushers serve no queue though they
+  // are bound to one, and no more do threads that are bound to none.
+  static bool IsServed(uint32_t queue) {
+    return queue != 0 && (queue < CpuQ_DBFlush1 || queue > CpuQ_DBFlushMax);
+  }
 
   // Serves the calling thread's queue, for ever or until nothing is left to run; false then.
   // A thread with a wake of its own comes back in any case: true says that more is to run, false

@@ -21,6 +21,11 @@ int EventLoop::Add(int socket, SocketHandler* handler) {
   return epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, socket, &event) ? errno : 0;
 }
 
+int EventLoop::AddLevelTriggered(int socket, SocketHandler* handler) {
+  epoll_event event{.events = EPOLLIN | EPOLLRDHUP, .data = {.ptr = handler}};
+  return epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, socket, &event) ? errno : 0;
+}
+
 void EventLoop::Remove(int socket, SocketHandler* handler) {
   // Closing would not do: while a child that the host has forked holds the socket, epoll does too.
   epoll_ctl(epoll_.get(), EPOLL_CTL_DEL, socket, nullptr);

@@ -36,6 +36,8 @@ class EventLoop {
   // A socket is added once, for reading and writing alike, and stays until it is removed. Only
   // then may it be closed and its handler deleted: what was reported of it meanwhile is dropped.
   [[nodiscard]] int Add(int socket, SocketHandler* handler);
+  // Reported for as long as there is something to read.
+  [[nodiscard]] int AddLevelTriggered(int socket, SocketHandler* handler);
   void Remove(int socket, SocketHandler* handler);
 
  private:

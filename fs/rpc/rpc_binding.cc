@@ -4,6 +4,7 @@
 
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_context.h"
 #include "fs/rpc/rpc_peer.h"
 #include "fs/rpc/rpc_program.h"
@@ -32,6 +33,18 @@ void Post(RpcBinding* binding, RpcWorkArea* wa, CallbackFunc done, void* arg,
   GlobalDispatch::ExecuteAt(module.server().iid_, module.queue(), step, wa, 0, &wa->globalWA);
 }
 
+// For a record that ends the call of the context, and frees that.
+void EndsCall(RpcWorkArea* wa, RpcCallContext* context, uint16_t programId, uint16_t procedureId) {
+  wa->isReply_ = true;
+  wa->isRaw_ = false;
+  wa->callId = 0;
+  wa->programId = programId;
+  wa->procedureId = procedureId;
+  wa->context = context;
+}
+
+void DeleteRecord(void* wa, int) { delete static_cast<RpcWorkArea*>(wa); }
+
 }  // namespace
 
 void RpcBinding::SendRequest(uint16_t programId, uint16_t procedureId,
@@ -46,7 +59,7 @@ void RpcBinding::StartCall(uint16_t programId, uint16_t procedureId,
                            const google::protobuf::MessageLite* request,
                            google::protobuf::MessageLite* response, CallbackFunc done, void* arg,
                            uint32_t doneQueue, RpcWorkArea* wa, const RpcCallOptions& options) {
-  wa->isReply_ = wa->isAuthRequest_ = wa->responseReceived_ = false;
+  wa->isReply_ = wa->isRaw_ = wa->isAuthRequest_ = wa->responseReceived_ = false;
   wa->programId = programId;
   wa->procedureId = procedureId;
   wa->message = request;
@@ -68,6 +81,12 @@ void RpcBinding::GetData(RpcCallContext* context, std::span<const iovec> buffers
   wa->context = context;
   wa->options = {.replyData = buffers};
   Post<&RpcPeer::GetDataStart>(this, wa, dataRecd, arg);
+}
+
+void RpcBinding::GetData(RpcCallContext* context, std::span<const iovec> buffers,
+                         std::span<const iovec> /*remote*/, CallbackFunc dataRecd, void* arg,
+                         RpcWorkArea* wa) {
+  GetData(context, buffers, dataRecd, arg, wa);
 }
 
 uint32_t RpcBinding::GetGetdataLen(const RpcCallContext* context) { return context->dataLen_; }
@@ -97,18 +116,47 @@ void RpcBinding::RejectCall(RpcCallContext* context, uint16_t status, bool encry
   wa->message = nullptr;
   wa->serializedMsg = {};
   wa->encryptMsg_ = encryptMsg && secure_;
-  auto sent = [](void* arg, int) { delete static_cast<RpcWorkArea*>(arg); };
-  Answer(context, ReservedProgramId, status, sent, wa, wa);
+  Answer(context, ReservedProgramId, status, DeleteRecord, wa, wa);
 }
 
 void RpcBinding::Answer(RpcCallContext* context, uint16_t programId, uint16_t procedureId,
                         CallbackFunc replySent, void* arg, RpcWorkArea* wa) {
-  wa->isReply_ = true;
-  wa->callId = 0;
-  wa->programId = programId;
-  wa->procedureId = procedureId;
-  wa->context = context;
+  EndsCall(wa, context, programId, procedureId);
   Post<&RpcPeer::NewReply>(this, wa, replySent, arg);
+}
+
+void RpcBinding::SendONCReply(RpcCallContext* context, std::span<const iovec> reply,
+                              CallbackFunc replySent, void* arg, RpcWorkArea* wa) {
+  EndsCall(wa, context, context->program()->programId(), context->getProcedureId());
+  wa->isRaw_ = true;
+  wa->options = {.requestData = reply};
+  Post<&RpcPeer::OncReply>(this, wa, replySent, arg);
+}
+
+void RpcBinding::ReleaseResources(RpcCallContext* context, CallbackFunc done, void* arg,
+                                  RpcWorkArea* wa) {
+  EndsCall(wa, context, 0, 0);
+  Post<&RpcPeer::ReleaseResourcesInternal>(this, wa, done, arg);
+}
+
+void RpcBinding::KafkaRejectCall(RpcCallContext* context) {
+  auto* wa = new RpcWorkArea;
+  ReleaseResources(context, DeleteRecord, wa, wa);
+}
+
+void RpcBinding::CloseIncomingConnection(RpcCallContext* context, CallbackFunc done, void* arg,
+                                         RpcWorkArea* wa) {
+  wa->isReply_ = false;
+  wa->context = context;
+  Post<&RpcPeer::CloseIncomingConnectionCB>(this, wa, done, arg);
+}
+
+void RpcBinding::UnplugReads(const Connection& conn) {
+  module_.Post([peer = PeerOf(this), ip = conn.ip] {
+    for (const auto& conn : peer->connections_) {
+      if (conn->ip_.Equals(ip)) conn->SetReadNotify(true);
+    }
+  });
 }
 
 void RpcBinding::CloseBinding(CallbackFunc done, void* arg, RpcWorkArea* wa) {

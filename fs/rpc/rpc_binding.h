@@ -31,6 +31,12 @@ class RpcBinding {
   static constexpr int MaxIps = 16;
   static constexpr int MaxTimeout = 300;  // seconds
 
+  // One address of a peer, as the RDMA transport is told it.
+  struct Connection {
+    RpcBinding* binding;
+    IpAddr ip;
+  };
+
   // Set them before the first call. The time-out of a call; the one of a call that finds no
   // connection yet, when above 0; and how long a binding may rest, in units of 100 ms, before its
   // next call opens new connections, 0 for ever.
@@ -90,6 +96,10 @@ class RpcBinding {
   // dataRecd(arg, err) runs on the calling thread's queue.
   void GetData(RpcCallContext* context, std::span<const iovec> buffers, CallbackFunc dataRecd,
                void* arg, RpcWorkArea* wa);
+  // The same for a call that may have come by RDMA, and has then left its data with the peer. For
+  // an ONC call the transport itself knows where that is.
+  void GetData(RpcCallContext* context, std::span<const iovec> buffers,
+               std::span<const iovec> remote, CallbackFunc dataRecd, void* arg, RpcWorkArea* wa);
   static uint32_t GetGetdataLen(const RpcCallContext* context);
 
   // replySent(arg, err) runs on the calling thread's queue. Message, data and `wa` stay untouched
@@ -105,6 +115,46 @@ class RpcBinding {
   // The caller's call ends with ENOSYS for status 2, kErrInvalidTicket for 3,
   // kErrAuthenticateAgain for 4.
   void RejectCall(RpcCallContext* context, uint16_t status = 2, bool encryptMsg = true);
+
+  // Answers an ONC call with exactly these bytes; over TCP they begin with the record mark. Ends
+  // with -ENOTCONN when the client has gone, -E2BIG from 2 GiB on. The replies and the rejection
+  // above mean nothing to an ONC client: they close its connection, and end with ECONNABORTED.
+  void SendONCReply(RpcCallContext* context, std::span<const iovec> reply, CallbackFunc replySent,
+                    void* arg, RpcWorkArea* wa);
+  void SendKafkaReply(RpcCallContext* context, std::span<const iovec> reply, CallbackFunc replySent,
+                      void* arg, RpcWorkArea* wa) {
+    SendONCReply(context, reply, replySent, arg, wa);
+  }
+
+  // End the call without an answer; data that nobody has read is skipped. A caller in this process
+  // gets ECONNABORTED. `done` gets ESTALE when the binding has connected anew since the call came.
+  void ReleaseResources(RpcCallContext* context, CallbackFunc done, void* arg, RpcWorkArea* wa);
+  void KafkaRejectCall(RpcCallContext* context);
+
+  // Closes the connection on which the call came. The call itself has yet to be ended.
+  void CloseIncomingConnection(RpcCallContext* context, CallbackFunc done, void* arg,
+                               RpcWorkArea* wa);
+
+  // Connections pause by themselves while too many of their calls wait: the first does nothing. The
+  // second undoes RpcServer::StopReadNotify.
+  void StopIncomingRpcs(RpcCallContext*) {}
+  void UnplugReads(const Connection& conn);
+
+  // ---- RDMA (rdma_helper.h)
+
+  // The first port that is told stays. The transport learns of the peer's addresses then.
+  void SetRdmaPort(uint16_t rdmaPort);
+  uint16_t rdmaPort() const { return rdmaPort_.load(std::memory_order_relaxed); }
+  // Has the transport close all its connections to the peer, and open them again.
+  void RefreshRdmaConnections();
+
+  // A new binding for an ONC client that has connected by RDMA; null when the module does not run.
+  // Waits for the module's thread. The client's calls are handed in under `sockfd`, which is only a
+  // number, until the binding is closed or the number is given here again.
+  static Connection CreateAnonRdmaOnc(uint32_t sockfd, const IpAddr& ip, uint16_t listenPort,
+                                      uint16_t peerPort, int moduleIdx, int iid);
+  static Connection CreateAnonRdmaOnc(uint32_t sockfd, uint32_t ipv4, uint16_t listenPort,
+                                      uint16_t peerPort, int moduleIdx, int iid);
 
   // ---- Tickets of this process
 
@@ -148,6 +198,7 @@ class RpcBinding {
 
   std::atomic<uint32_t> flags_ = 0;
   std::atomic<uint16_t> cookie_ = 0;
+  std::atomic<uint16_t> rdmaPort_ = 0;
 };
 
 }  // namespace kivo::fs

@@ -19,11 +19,9 @@ namespace {
 
 std::atomic<RpcBindingInstance*> g_instances[kMaxInstances][MAX_RPC_THREADS_PER_INSTANCE];
 
-// Where a queue's callbacks run when this thread has something to tell. Flushers serve no queue
-// though they are bound to one, and no more do threads that are bound to none.
+// Whether a callback for that queue runs on the thread that has something to tell.
 bool RunsHere(uint32_t queue) {
-  return queue == 0 || queue == GlobalDispatch::GetMyQid() ||
-         (queue >= GlobalDispatch::CpuQ_DBFlush1 && queue <= GlobalDispatch::CpuQ_DBFlushMax);
+  return !GlobalDispatch::IsServed(queue) || queue == GlobalDispatch::GetMyQid();
 }
 
 }  // namespace
@@ -36,13 +34,14 @@ void OpenConnections(RpcServer* server) {
   module->LoadBlacklist();
 }
 
-void AcceptNewConnection(RpcServer* server, UniqueFd socket, uint16_t srcPort) {
-  RpcBindingInstance::Get(server->moduleIdx_)->Accept(std::move(socket), srcPort);
+RpcBindingInstance* RpcBindingInstance::Get(int instance, int module) {
+  if (instance < 0 || instance >= kMaxInstances) return nullptr;
+  if (module < 0 || module >= MAX_RPC_THREADS_PER_INSTANCE) return nullptr;
+  return g_instances[instance][module].load(std::memory_order_acquire);
 }
 
-RpcBindingInstance* RpcBindingInstance::Get(int module) {
-  if (module < 0 || module >= MAX_RPC_THREADS_PER_INSTANCE) return nullptr;
-  return g_instances[MyCpuQueue().instance][module].load(std::memory_order_acquire);
+bool RpcBindingInstance::IsMyThread() const {
+  return MyCpuQueue() == CpuQueue{server_.iid_, static_cast<int16_t>(queue_)};
 }
 
 void RpcBindingInstance::Post(std::function<void()> step) {
@@ -76,12 +75,15 @@ RpcBindingInstance::RpcBindingInstance(RpcServer* server)
 
 // ---- Calls
 
+void RpcBindingInstance::ForgetWA(RpcWorkArea* wa) {
+  if (!wa->ListNode<OnRpcTimer>::linked()) return;
+  wa->LeaveTimer();
+  timed_--;
+}
+
 void RpcBindingInstance::Complete(RpcWorkArea* wa, int err) {
   wa->LeaveQueue();
-  if (wa->ListNode<OnRpcTimer>::linked()) {
-    wa->LeaveTimer();
-    timed_--;
-  }
+  ForgetWA(wa);
   wa->err = err;
   wa->state_ = RpcWorkArea::InDispatch;
   if (wa->isReply_ && wa->context) FreeContext(std::exchange(wa->context, nullptr));
@@ -188,6 +190,16 @@ std::string RpcBindingInstance::WhoIAm(const RpcPeer& peer) const {
 }
 
 // ---- Connections
+
+void RpcBindingInstance::SetReadNotify(int socket, bool enabled) {
+  auto among = [&](const auto& connections) {
+    for (const auto& conn : connections) {
+      if (conn->socket() == socket) conn->SetReadNotify(enabled);
+    }
+  };
+  among(unbound_);
+  ForEachPeer([&](RpcPeer* peer) { among(peer->connections_); });
+}
 
 void RpcBindingInstance::Bury(RpcConnection* conn) {
   auto& from = conn->peer_ ? conn->peer_->connections_ : unbound_;

@@ -39,10 +39,12 @@ class RpcBindingInstance {
   ~RpcBindingInstance();
 
   // Of the calling thread's instance; null while the module does not run.
-  static RpcBindingInstance* Get(int module);
+  static RpcBindingInstance* Get(int module) { return Get(MyCpuQueue().instance, module); }
+  static RpcBindingInstance* Get(int instance, int module);
 
   RpcServer& server() const { return server_; }
   int queue() const { return queue_; }
+  bool IsMyThread() const;
 
   // ---- From any thread
 
@@ -51,6 +53,10 @@ class RpcBindingInstance {
   static void PostToAll(std::function<void(RpcBindingInstance*)> step);
 
   RpcPeer* GetBindingTo(const RpcBindingRequest& request);
+
+  // See RpcServer::HandleDataArrivedOnRdmaOnc.
+  int DataArrivedOnRdmaOnc(uint32_t key, std::span<const uint8_t> received,
+                           std::span<uint8_t> replyBuf, uint32_t rdmaHeaderSize, void* rdmaWA);
 
   // The calls of peers that have not been answered.
   int activeCount() const { return activeCount_.load(std::memory_order_relaxed); }
@@ -62,6 +68,10 @@ class RpcBindingInstance {
 
   // Ends the call with ETIMEDOUT when its time is over.
   void RememberWA(RpcWorkArea* wa, uint64_t timeoutMillis);
+  void ForgetWA(RpcWorkArea* wa);
+
+  // Has a compression thread parse the reply to the call, which ends then.
+  void OffloadDeserialize(RpcWorkArea* wa, std::span<const uint8_t> message);
 
   // The call is over. Takes it from the list that it is on and tells its owner soon. No call table
   // has it any more.
@@ -74,17 +84,25 @@ class RpcBindingInstance {
   void DispatchNewCall(std::unique_ptr<RpcCallContext> call, RpcPeer* peer);
   RpcCallContext* Keep(std::unique_ptr<RpcCallContext> call, RpcPeer* peer);
   void FreeContext(RpcCallContext* call);
+  // The call gets no answer. Tells those who would hold on to something for ever.
+  void Drop(const RpcCallContext& call);
 
   // Serves a call of this process itself.
   void LocalRequest(RpcWorkArea* wa);
   void LocalReply(RpcWorkArea* reply);
 
   // Connections that peers opened. The first frame finds the binding: false when there is none.
-  void Accept(UniqueFd socket, uint16_t srcPort);
+  void Accept(UniqueFd socket, uint16_t srcPort, bool isONC);
   bool Attach(RpcConnection* conn, const RpcHeader& header, const Ticket* ticket);
   void AttachAnon(RpcConnection* conn);
   // Takes a closed connection from its binding.
   void Bury(RpcConnection* conn);
+  void SetReadNotify(int socket, bool enabled);
+
+  // ONC clients that come by RDMA, each known by a number of the transport's.
+  RpcPeer* CreateAnonRdmaOnc(uint32_t key, const IpAddr& ip, uint16_t listenPort,
+                             uint16_t peerPort);
+  void CloseRdmaOnc(RpcPeer* peer);
 
   // For the admin program. A host without an address means all of them.
   void QueryBindings(const IpAddr& host, bool verbose, bool clearErrors,
@@ -135,6 +153,7 @@ class RpcBindingInstance {
   RpcPeer* FindOrCreate(const Wanted& wanted);
   void Widen(RpcPeer* peer, const Wanted& wanted);
   RpcPeer* NewPeer(const Wanted& wanted);
+  RpcPeer* NewAnon(const IpAddr& ip, uint16_t listenPort, uint16_t peerPort, bool isONC);
   void VerifyBinding(const RpcPeer& peer, const Wanted& wanted) const;
   void Forget(RpcPeer* peer, const IpAddr& ip);
   void Attach(RpcConnection* conn, RpcPeer* peer);
@@ -165,6 +184,7 @@ class RpcBindingInstance {
   GlobalDispatchWA callTimerWA_;
 
   std::vector<std::unique_ptr<RpcConnection>> unbound_;  // accepted; the first frame is not here
+  std::unordered_map<uint32_t, RpcPeer*> rdmaOnc_;
   // Connections accepted less than a call's time-out ago, the oldest first.
   List<RpcConnection, NewlyAccepted> accepted_;
   bool watchesAccepted_ = false;

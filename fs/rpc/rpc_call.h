@@ -102,6 +102,11 @@ struct RpcStartOptions {
   // "10.0.0.0/8,fd00::/16": when given, only these subnets and the host itself may connect.
   const char* whiteList = nullptr;
   FILE* traceFp = nullptr;  // takes the module's log lines; null: standard error
+
+  // Replies from this size on are serialized, sealed and parsed on that many compression threads,
+  // of those that Compression::Initialize has started before. With either at 0 none is.
+  uint32_t minLenForDeserialization = 0;
+  int compressionThreads = 0;
 };
 
 class RpcThr {

@@ -112,21 +112,26 @@ void RpcConnection::DiscardData(const RpcWorkArea* wa) {
   reading_ = kDiscard;
 }
 
-namespace {
+void RpcConnection::SetReadNotify(bool enabled) {
+  readNotifyDisabled_ = !enabled;
+  if (enabled) ReceiveLater();
+}
 
-size_t WeightOf(size_t requestSize) { return requestSize + (16 << 10); }  // with its reply
-
-}  // namespace
+// With its reply. Any ONC call may be a READ.
+size_t RpcConnection::WeightOf(const RpcCallContext& call) const {
+  return call.bytes_.size() + (isONC_ ? kMaxRecord : 16 << 10);
+}
 
 void RpcConnection::Serve(RpcCallContext* call) {
   call->conn_ = this;
+  call->sock_ = socket();
   calls_.push_back(call);
-  unanswered_ += WeightOf(call->bytes_.size());
+  unanswered_ += WeightOf(*call);
 }
 
 void RpcConnection::Served(const RpcCallContext& call) {
   const bool paused = Pauses();
-  unanswered_ -= WeightOf(call.bytes_.size());
+  unanswered_ -= WeightOf(call);
   // Data that nobody has read must not block the connection.
   if (call.state_ == RpcCallContext::WaitingForDataRead) DiscardData(nullptr);
   if (paused && !Pauses()) ReceiveLater();

@@ -27,6 +27,8 @@ class RpcProgram;
 // Lives from its connect or accept until it closes, on the module's thread. One that a peer opened
 // has no binding until its first frame has told who the peer is.
 //
+// One to an ONC port carries ONC records in place of frames (rpc_onc.cc).
+//
 // Frames leave in the order in which they were handed over, many small ones in one write. What
 // arrives is read as far as the socket goes and used where it lies; only bulk data, and what has to
 // outlast the frame, is put elsewhere. Bulk data goes straight into its buffers.
@@ -59,6 +61,11 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   void Serve(RpcCallContext* call);
   void Served(const RpcCallContext& call);
 
+  // While this is off, nothing that arrives is looked at.
+  void SetReadNotify(bool enabled);
+  // Whether the message of the record would be sealed here, not only its header.
+  bool SealsMessage(const RpcWorkArea& wa) const;
+
   void Describe(RpcConnectionInfo* info) const;
   int socket() const { return socket_.get(); }
   // Whether the peer knows by now whose connection this is, and with which key it is read.
@@ -72,10 +79,14 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   const uint16_t srcPort_;  // where the peer connected to, or the port that this side announces
   RpcPeer::ConnectState connectState_ = RpcPeer::Disconnect;
   uint32_t myConnId_ = 0;  // in the frames that this side sends
+  bool isONC_ = false;
   RpcPeer::Clock::time_point acceptedAt_;
   GlobalDispatchWA closedWA_;
 
  private:
+  // Of ONC records: the word in front, what a program gets as the message, the longest.
+  static constexpr size_t kRecordMark = 4, kRecordHead = 1536, kMaxRecord = (128 << 10) + 499;
+
   // What the next bytes of the stream are.
   enum Reading : uint8_t {
     kFrames,
@@ -100,6 +111,7 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   bool closed() const { return !socket_; }
   uint16_t PeerPort() const;  // of the socket, for log lines
   void NotifyConnected();
+  size_t WeightOf(const RpcCallContext& call) const;
   void EndCall(RpcWorkArea* wa, int err);
 
   // Sending (rpc_send.cc).
@@ -114,17 +126,21 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   // Nothing is read while a program has yet to take bulk data, or while so many calls wait for
   // their replies to leave that a peer could fill this process's memory.
   bool Pauses() const {
-    return reading_ == kHeldData || (reading_ == kFrames && unanswered_ > mostUnanswered_);
+    return readNotifyDisabled_ || reading_ == kHeldData ||
+           (reading_ == kFrames && unanswered_ > mostUnanswered_);
   }
   // The socket need not tell of every packet of a large frame.
   void WakeForMore();
   [[nodiscard]] int Read(bool* drained);
   bool ReadFrame();
+  bool ReadRecord();
   bool ReadData();
   void UseBuffers(std::span<const iovec> buffers);
   [[nodiscard]] int HeaderArrived(Frame* frame, RpcProgram** program);
   [[nodiscard]] int FrameArrived(Frame* frame);
   void RequestArrived(const Frame& frame, const RpcHeader& header, RpcProgram* program);
+  // Gives a call to its program, with its message and dataLeft_ bytes of bulk data to come.
+  void HandOver(std::unique_ptr<RpcCallContext> call, std::span<const uint8_t> message);
   [[nodiscard]] int ReplyArrived(const Frame& frame, const RpcHeader& header);
   [[nodiscard]] int Refuse(int err);
 
@@ -158,6 +174,9 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   size_t filled_ = 0;
   GlobalDispatchWA receiveWA_;
   bool receivesLater_ = false;
+  bool readNotifyDisabled_ = false;
+  bool expectsData_ =
+      false;           // the last ONC record had much, so the next is not read beyond its head
   int wakeAt_ = 1;     // bytes that make the socket ready
   bool ends_ = false;  // the peer has closed: nothing tells of bytes that are left once more
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <source_location>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -20,6 +21,7 @@ class RpcPeer;
 class RpcProgram;
 class RpcWorkArea;
 class Ticket;
+struct OffloadedReply;
 enum ServerKeyType : int;
 
 // What a program gets with each call, and names it by when it answers (RpcBinding::SendReply or
@@ -46,6 +48,16 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
   uint16_t ClientPort() const { return peerPort_; }
   const IpAddr& natIp() const { return natIp_; }
 
+  int sock() const { return sock_; }  // that it came on, which may have closed since; else -1
+
+  // ---- Of an ONC call that came by RDMA; else null and 0. The reply is put into the transport's
+  // buffer, behind the room for the transport's header.
+
+  uint8_t* getReplyBuf() const { return replyBuf_.data(); }
+  uint32_t getReplyBufLen() const { return replyBuf_.size(); }
+  uint32_t getRdmaHeaderSize() const { return rdmaHeaderSize_; }
+  void* getRdmaWA() const { return rdmaWA_; }
+
   // Contexts are freed when their calls end, so there is nothing to release but this line.
   static void ShrinkSlab();
 
@@ -60,6 +72,8 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
     HaveRequest = 10,         // without bulk data, or with all of it at hand
     WaitingForDataRead = 12,  // bulk data waits on the connection
     ReadingData = 15,
+    HaveONCHeader = 20,  // by RDMA
+    HaveONCPacket = 21,  // as HaveRequest
   };
 
   // Writes into the header of the answer what the caller knows its call by.
@@ -101,6 +115,11 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
   bool doNotTimeout_ = false;
   bool isAuthRequest_ = false;
   bool knowsSessionKey_ = false;
+  int sock_ = -1;
+  uint32_t rdmaHeaderSize_ = 0;
+  std::span<uint8_t> replyBuf_;
+  void* rdmaWA_ = nullptr;
+  std::shared_ptr<OffloadedReply> offloaded_;
 
   GlobalDispatchWA globalWA_;
 };

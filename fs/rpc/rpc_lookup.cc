@@ -223,7 +223,7 @@ void RpcBindingInstance::RemoveIP(RpcPeer* peer, const IpAddr& ip) {
 
 // ---- Connections that peers opened
 
-void RpcBindingInstance::Accept(UniqueFd socket, uint16_t srcPort) {
+void RpcBindingInstance::Accept(UniqueFd socket, uint16_t srcPort, bool isONC) {
   sockaddr_storage address = {};
   socklen_t length = sizeof address;
   auto* generic = reinterpret_cast<sockaddr*>(&address);
@@ -238,6 +238,7 @@ void RpcBindingInstance::Accept(UniqueFd socket, uint16_t srcPort) {
   setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
   auto conn = std::make_unique<RpcConnection>(this, std::move(socket), ip, srcPort);
   if (rpctrace::SystemError("epoll-ctl-add pollin for read events", conn->Open())) return;
+  conn->isONC_ = isONC;
   conn->acceptedAt_ = RpcPeer::Clock::now();
   accepted_.push_back(conn.get());
   unbound_.push_back(std::move(conn));
@@ -286,14 +287,20 @@ bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header,
   return true;
 }
 
-void RpcBindingInstance::AttachAnon(RpcConnection* conn) {
-  std::unique_lock lock(wkBindingMtx);
-  RpcPeer* peer = NewPeer({.ips = {conn->ip_},
-                           .listenPort = conn->srcPort_,
+RpcPeer* RpcBindingInstance::NewAnon(const IpAddr& ip, uint16_t listenPort, uint16_t peerPort,
+                                     bool isONC) {
+  std::lock_guard lock(wkBindingMtx);
+  RpcPeer* peer = NewPeer({.ips = {ip},
+                           .port = peerPort,
+                           .listenPort = listenPort,
                            .isAnon = true,
-                           .secure = partOfSecureCluster});
-  lock.unlock();
-  Attach(conn, peer);
+                           .secure = !isONC && partOfSecureCluster});
+  peer->isONC_ = isONC;
+  return peer;
+}
+
+void RpcBindingInstance::AttachAnon(RpcConnection* conn) {
+  Attach(conn, NewAnon(conn->ip_, conn->srcPort_, 0, conn->isONC_));
 }
 
 void RpcBindingInstance::Attach(RpcConnection* conn, RpcPeer* peer) {

@@ -17,6 +17,11 @@ namespace kivo::fs {
 RpcPeer::RpcPeer(RpcBindingInstance* module) : RpcBinding(module) {}
 RpcPeer::~RpcPeer() = default;
 
+std::vector<IpAddr> RpcPeer::Addresses() const {
+  std::lock_guard lock(module_.wkBindingMtx);
+  return addresses_;
+}
+
 void RpcPeer::NewCallCB(RpcWorkArea* wa) {
   if (connectState_ == Unusable) return module_.Complete(wa, EPROTO);
   NewCall(wa);
@@ -47,7 +52,7 @@ void RpcPeer::ConnectToPeer(RpcWorkArea* wa) {
     }
   }
   if (connectState_ == Program) return module_.LocalRequest(wa);
-  if (connectState_ == Unusable) return module_.Complete(wa, EADDRNOTAVAIL);
+  if (connectState_ == Unusable || isONC_) return module_.Complete(wa, EADDRNOTAVAIL);
 
   wa->state_ = RpcWorkArea::WaitingToXmit;
   queue_.push_back(wa);
@@ -138,10 +143,7 @@ void RpcPeer::Transmit() {
 void RpcPeer::LogTimeout(const RpcWorkArea& wa) const {
   auto text = [&](const IpAddr& ip) { return " [" + ip.toString() + "]:" + std::to_string(port_); };
   std::string ips, where = " " + GetPeerSockAddr();
-  {
-    std::lock_guard lock(module_.wkBindingMtx);
-    for (const IpAddr& ip : addresses_) ips += text(ip);
-  }
+  for (const IpAddr& ip : Addresses()) ips += text(ip);
   for (const auto& conn : connections_) {
     if (conn.get() == wa.conn) where = text(conn->ip_);
   }
@@ -161,7 +163,8 @@ void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
   LogTimeout(*wa);
   SetRpcDebugState();
   // The rest of its frame would come from buffers that its owner takes back.
-  const bool lent = wa->state_ == RpcWorkArea::Xmitting && !wa->options.requestData.empty();
+  const bool lent = wa->state_ == RpcWorkArea::Xmitting &&
+                    (!wa->options.requestData.empty() || (wa->isReply_ && wa->context->offloaded_));
   RpcConnection* const broken = lent ? wa->conn : nullptr;
   if (calls_.Find(wa->callId) == wa) calls_.Remove(wa);
   for (const auto& conn : connections_) conn->DiscardData(wa);
@@ -172,6 +175,7 @@ void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
 void RpcPeer::CloseAllConnections(int err) {
   RPC_TRACE(1, "Closing all connections of %s with err %d", GetPeerSockAddr().c_str(), err);
   while (!connections_.empty()) connections_.back()->CloseConnection(err);
+  if (rdmaKey_) module_.CloseRdmaOnc(this);
 }
 
 void RpcPeer::CloseBindingInRpc(RpcWorkArea* wa) {

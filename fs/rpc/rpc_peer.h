@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <source_location>
 #include <string>
 #include <string_view>
@@ -71,11 +72,16 @@ class RpcPeer final : public RpcBinding,
   using RpcBinding::peerId_;
   using RpcBinding::peerLocal_;
   using RpcBinding::port_;
+  using RpcBinding::rdmaPort_;
   using RpcBinding::secure_;
   uint64_t number_ = 0;         // tells it from the module's other bindings
   IpAddr natIp_;                // where a peer behind address translation came from
   uint16_t listenPort_ = 0;     // the port of this process that the peer is told
   uint16_t extListenPort_ = 0;  // the one it is told when it is outside
+  bool isONC_ = false;
+  std::optional<uint32_t> rdmaKey_;  // of an ONC client that came by RDMA
+
+  std::vector<IpAddr> Addresses() const;  // a copy; takes the lock
 
   // ---- Guarded by wkBindingMtx of the module
 
@@ -99,7 +105,14 @@ class RpcPeer final : public RpcBinding,
   void NewReply(RpcWorkArea* wa);
   // The connection of the reply's call has closed: it goes over another, or ends with the error.
   void ReplyOnAnyConnection(RpcWorkArea* wa, int err);
+  void QueueReply(RpcWorkArea* wa);  // what NewReply does once the message is ready
+  void OncReply(RpcWorkArea* wa);
   void GetDataStart(RpcWorkArea* wa);
+  void ReleaseResourcesInternal(RpcWorkArea* wa);
+  void CloseIncomingConnectionCB(RpcWorkArea* wa);
+
+  // Calls an entry of the RDMA table, if it is there, for each address.
+  void TellRdma(void (*hook)(const Connection&));
 
   // Takes over a connection that the peer opened.
   void Adopt(std::unique_ptr<RpcConnection> conn);
@@ -154,7 +167,7 @@ class RpcPeer final : public RpcBinding,
   void SetRpcDebugState(std::source_location where = std::source_location::current());
 
   // For the admin program (rpc_query.cc): an entry for each connection and each other address.
-  void Describe(bool verbose, QueryBindingsResponse* reply) const;
+  void Describe(bool verbose, QueryBindingsResponse* reply);
   bool ConnectedTo(const IpAddr& ip) const;
 
   std::shared_ptr<const TicketAndKey> ticketAndKeyToUse_;  // presented to the peer from now on
@@ -181,6 +194,11 @@ class RpcPeer final : public RpcBinding,
   void ConnectToPeer(RpcWorkArea* wa);
   [[nodiscard]] int Connect();
   void SetConnected();
+  void CloseConnectionOf(const RpcCallContext& call);
+  void OffloadSerialize(RpcWorkArea* wa, size_t size);
+  // Has the transport send the reply to an ONC call, or read its data.
+  void TransferByRdma(RpcWorkArea* wa);
+  static void OncSendRdmaDone(void* wa, int err);
   void LogTimeout(const RpcWorkArea& wa) const;
   void ForgetKeys();
   void Close(int err);

@@ -1,5 +1,6 @@
 // What the admin program shows of bindings, connections and calls.
 #include "fs/proto/security.pb.h"
+#include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpcadminserver.pb.h"
@@ -11,7 +12,7 @@ void RpcConnection::Describe(RpcConnectionInfo* info) const {
   info->set_state(connectState_);
   info->set_connid(myConnId_);
   info->set_writenotifyenabled(!out_.empty());
-  info->set_readnotifydisabled(reading_ == kHeldData);
+  info->set_readnotifydisabled(Pauses());
 }
 
 void RpcPeer::SetRpcDebugState(std::source_location where) {
@@ -20,7 +21,10 @@ void RpcPeer::SetRpcDebugState(std::source_location where) {
   lineDbgInfo_.back() = where.line();
 }
 
-void RpcPeer::Describe(bool verbose, QueryBindingsResponse* reply) const {
+void RpcPeer::Describe(bool verbose, QueryBindingsResponse* reply) {
+  RdmaEPInfo rdma;
+  const auto endPointInfo = g_RdmaHelper->RdmaEndPointInfoFunc;
+  const bool hasEndPoint = verbose && endPointInfo && endPointInfo(this, &rdma) == 0;
   bool first = true;
   auto add = [&](const IpAddr& ip, const RpcConnection* conn) {
     RpcConnectionInfo* info = reply->add_connections();
@@ -35,7 +39,9 @@ void RpcPeer::Describe(bool verbose, QueryBindingsResponse* reply) const {
     info->set_state(Contains(blackListed_, ip) ? BlackList : Disconnect);
     info->set_vmspliceenabled(false);
     if (conn) conn->Describe(info);
+    if (rdmaKey_ && connectState_ == Connected) info->set_state(Connected);
     info->set_anon(anon_);
+    info->set_onc(isONC_);
     info->set_wkconnection(!anon_);
     if (natIp_.has_ipv4()) {
       info->set_natip(natIp_.ipv4());
@@ -50,6 +56,12 @@ void RpcPeer::Describe(bool verbose, QueryBindingsResponse* reply) const {
     if (!verbose) return;
     info->set_inbytes(inBytes_);
     info->set_outbytes(outBytes_);
+    info->set_rdmaport(rdmaPort());
+    if (hasEndPoint) {
+      info->set_rdmaconnections(rdma.connected);
+      info->set_rdmainbytes(rdma.inBytes);
+      info->set_rdmaoutbytes(rdma.outBytes);
+    }
     if (std::exchange(first, false)) {
       info->set_bindingstate(connectState_);
       info->set_errors(errors_);
@@ -59,7 +71,7 @@ void RpcPeer::Describe(bool verbose, QueryBindingsResponse* reply) const {
     }
   };
   for (const auto& conn : connections_) add(conn->ip_, conn.get());
-  for (const IpAddr& ip : addresses_) {
+  for (const IpAddr& ip : Addresses()) {
     if (!ConnectedTo(ip)) add(ip, nullptr);
   }
 }
@@ -70,18 +82,17 @@ bool RpcPeer::ConnectedTo(const IpAddr& ip) const {
 
 void RpcBindingInstance::QueryBindings(const IpAddr& host, bool verbose, bool clearErrors,
                                        QueryBindingsResponse* reply) {
-  std::lock_guard lock(wkBindingMtx);
-  for (RpcPeer* peer = peers_.front(); peer; peer = peers_.next(peer)) {
-    if (host.has_address() && !peer->ConnectedTo(host) && !Contains(peer->addresses_, host))
-      continue;
-    if (clearErrors && peer->errors_ == 0) continue;
+  ForEachPeer([&](RpcPeer* peer) {
+    if (host.has_address() && !peer->ConnectedTo(host) && !Contains(peer->Addresses(), host))
+      return;
+    if (clearErrors && peer->errors_ == 0) return;
     const int before = reply->connections_size();
     peer->Describe(verbose, reply);
-    if (!clearErrors) continue;
+    if (!clearErrors) return;
     peer->errors_ = 0;
     auto* entries = reply->mutable_connections();  // one tells it
     while (entries->size() > before + 1) entries->RemoveLast();
-  }
+  });
 }
 
 bool RpcBindingInstance::RemoveConnections(const IpAddr& host) {
@@ -90,6 +101,11 @@ bool RpcBindingInstance::RemoveConnections(const IpAddr& host) {
     if (std::lock_guard lock(wkBindingMtx); !peer->anon_ && Contains(peer->addresses_, host)) {
       found = true;
       if (!Contains(peer->blackListed_, host)) peer->blackListed_.push_back(host);
+    }
+    if (peer->rdmaKey_ && peer->connectState_ == RpcPeer::Connected &&
+        Contains(peer->Addresses(), host)) {
+      found = true;
+      CloseRdmaOnc(peer);
     }
     for (size_t i = peer->connections_.size(); i-- > 0;) {
       if (!peer->connections_[i]->ip_.Equals(host)) continue;

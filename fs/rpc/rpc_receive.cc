@@ -74,7 +74,7 @@ void RpcConnection::SocketReady(uint32_t events) {
 void RpcConnection::Receive() {
   bool drained = false;
   for (int reads = 0; !closed(); reads++) {
-    while (!Pauses() && (reading_ == kFrames ? ReadFrame() : ReadData())) {
+    while (!Pauses() && (reading_ != kFrames ? ReadData() : isONC_ ? ReadRecord() : ReadFrame())) {
     }
     if (closed() || Pauses()) break;
     if (drained && !ends_) {
@@ -113,6 +113,8 @@ int RpcConnection::Read(bool* drained) {
   size_t direct = std::min(dataLeft_, room_ - filled_);  // bulk data goes where it belongs
   if (!buffers_.Map(filled_, direct, std::span(parts).first(63), &count)) {
     std::span<uint8_t> rest = in_.Room(needed_);
+    if (expectsData_)
+      rest = rest.first(std::min(rest.size(), dataLeft_ - direct + kRecordMark + kRecordHead));
     parts[count++] = {rest.data(), rest.size()};
   }
   ssize_t got;
@@ -256,17 +258,21 @@ void RpcConnection::RequestArrived(const Frame& frame, const RpcHeader& header,
   // The handshake comes with its ticket; later calls go by the one that it has shown.
   call->ticket_ = frame.isAuthRequest ? frame.openedTicket : peer_->ticketObtained_;
   call->keyType_ = frame.isAuthRequest ? frame.keyType : peer_->obtainedKeyType_;
-  call->peerIp_ = ip_;
+  HandOver(std::move(call), frame.message);
+}
 
-  call->bytes_.assign(frame.message.begin(), frame.message.end());
+void RpcConnection::HandOver(std::unique_ptr<RpcCallContext> call,
+                             std::span<const uint8_t> message) {
+  call->peerIp_ = ip_;
+  call->bytes_.assign(message.begin(), message.end());
   call->dataLen_ = dataLeft_;
   if (dataLeft_ > 0 && dataLeft_ <= kDataAlongWith && in_.bytes().size() >= dataLeft_) {
     std::span<const uint8_t> data = in_.bytes().first(dataLeft_);
     call->bytes_.insert(call->bytes_.end(), data.begin(), data.end());
     in_.Consume(std::exchange(dataLeft_, 0));
   }
-  call->message_ = {reinterpret_cast<const char*>(call->bytes_.data()), frame.message.size()};
-  call->state_ = dataLeft_ ? RpcCallContext::WaitingForDataRead : RpcCallContext::HaveRequest;
+  call->message_ = {reinterpret_cast<const char*>(call->bytes_.data()), message.size()};
+  if (dataLeft_) call->state_ = RpcCallContext::WaitingForDataRead;
   reading_ = dataLeft_ ? kHeldData : kFrames;
   Serve(call.get());
   module_.DispatchNewCall(std::move(call), peer_);
@@ -292,6 +298,13 @@ int RpcConnection::ReplyArrived(const Frame& frame, const RpcHeader& header) {
     RPC_LOG("Wrong call, closing connection");
     EndCall(wa, EFAULT);
     return EFAULT;
+  }
+  // Buffers are set up from the parsed message, here and before anything else is read.
+  if (module_.server().Offloads(frame.prefix.messageSize) && !err && wa->replyMsg && !dataLeft_ &&
+      !SetsUpWithoutData(*wa) && wa->state_ == RpcWorkArea::WaitingForReply &&
+      !wa->isAuthRequest_) {
+    module_.OffloadDeserialize(wa, frame.message);
+    return 0;
   }
   std::span<const iovec> buffers;
   wa->err = err;

@@ -11,6 +11,7 @@
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connection.h"
+#include "fs/rpc/rpc_offload.h"
 #include "fs/rpc/rpc_server.h"
 #include "fs/rpc/rpc_trace.h"
 #include "fs/rpc/rpcheader.pb.h"
@@ -80,7 +81,9 @@ bool RpcConnection::SendBatch() {
 
 void RpcConnection::Xmit(RpcWorkArea* wa) {
   wa->conn = this;
-  if (int err = FormatMsg(wa)) {
+  if (wa->isRaw_) {
+    out_.Add(wa->options.requestData);
+  } else if (int err = FormatMsg(wa)) {
     module_.Complete(wa, err);
     if (err == ETIME) {
       RPC_TRACE(1, "Closing the binding %s as ticket obtained for user %d got expired",
@@ -110,6 +113,11 @@ void RpcConnection::Sent(RpcWorkArea* wa) {
   }
 }
 
+bool RpcConnection::SealsMessage(const RpcWorkArea& wa) const {
+  const bool takesPlain = settled_ && peerCapabilities_ & kTakesPlain;
+  return wa.encryptMsg_ && (wa.options.encryptProtobuf || !takesPlain);
+}
+
 int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   const bool secure = peer_->secure();
   RpcHeader& header = module_.sentHeader();
@@ -134,10 +142,9 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   uint32_t flags = peer_->flags() & 0xdf;
 
   RpcPeer::FrameKey with;
-  bool sealMessage = wa->encryptMsg_;
+  const bool sealMessage = SealsMessage(*wa);
   if (wa->encryptMsg_) {
     if (int err = peer_->ChooseKey(*wa, !sentRequest_, &with, &header)) return err;
-    if (settled_ && peerCapabilities_ & kTakesPlain) sealMessage = wa->options.encryptProtobuf;
     if (!sealMessage) flags |= kPlainMessage;
   }
   header.set_flags(flags);
@@ -150,10 +157,16 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
     serialized = {static_cast<const uint8_t*>(data[0].iov_base), data[0].iov_len};
     data = {};
   }
+  // What a compression thread has made leaves from where it is, unless the key has changed since.
+  const OffloadedReply* offloaded = wa->isReply_ ? wa->context->offloaded_.get() : nullptr;
+  const google::protobuf::MessageLite* message = offloaded ? nullptr : wa->message;
+  if (offloaded) serialized = offloaded->plain();
+  const bool ready =
+      offloaded && (!sealMessage || std::ranges::equal(AsKey(offloaded->key), with.key));
+
   const std::string& whoIAm = peer_->whoIAm();
   const Part headerPart(header.ByteSizeLong() + whoIAm.size(), wa->encryptMsg_);
-  const Part messagePart(wa->message ? wa->message->ByteSizeLong() : serialized.size(),
-                         sealMessage);
+  const Part messagePart(message ? message->ByteSizeLong() : serialized.size(), sealMessage);
   const size_t dataSize = SizeOf(data);
   if (headerPart.wireSize() > FramePrefix::kMaxHeader ||
       messagePart.wireSize() > FramePrefix::kMaxMessage ||
@@ -170,8 +183,8 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   prefix.headerSize = headerPart.wireSize();
   prefix.messageSize = messagePart.wireSize();
   const size_t prefixSize = FramePrefix::Size(secure);
-  const size_t headSize = prefixSize + prefix.bodySize();
-  prefix.total = headSize - 4 + dataSize;
+  const size_t headSize = prefixSize + prefix.bodySize() - (ready ? prefix.messageSize : 0);
+  prefix.total = prefixSize + prefix.bodySize() - 4 + dataSize;
 
   uint8_t* const head = out_.Reserve(headSize);
   uint8_t* place = head + prefixSize;
@@ -181,10 +194,12 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
     memcpy(out, whoIAm.data(), whoIAm.size());
   });
   place += headerPart.wireSize();
-  if (!err) {
+  if (ready) {
+    prefix.messageXor = sealMessage ? 0 : offloaded->checkByte;
+  } else if (!err) {
     err = messagePart.Put(place, with.key, &prefix.messageXor, [&](uint8_t* out) {
-      if (wa->message) {
-        wa->message->SerializeWithCachedSizesToArray(out);
+      if (message) {
+        message->SerializeWithCachedSizesToArray(out);
       } else {
         std::ranges::copy(serialized, out);
       }
@@ -193,6 +208,11 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   if (err) return err;
   prefix.Encode(secure, head);
   out_.Commit(headSize);
+  if (ready) {
+    const std::span<const uint8_t> bytes = sealMessage ? offloaded->sealed() : offloaded->plain();
+    const iovec piece = {const_cast<uint8_t*>(bytes.data()), bytes.size()};
+    out_.Add({&piece, 1});
+  }
   out_.Add(data);
   return 0;
 }

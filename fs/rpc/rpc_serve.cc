@@ -7,6 +7,7 @@
 #include "fs/common/memory/iov.h"
 #include "fs/common/trace/stats.h"
 #include "fs/proto/security.pb.h"
+#include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_program.h"
@@ -84,17 +85,43 @@ void RpcBindingInstance::FreeContext(RpcCallContext* context) {
   activeCount_.store(activeCount() - 1, std::memory_order_relaxed);
 }
 
+void RpcBindingInstance::Drop(const RpcCallContext& call) {
+  if (call.localWA_) Complete(call.localWA_, ECONNABORTED);
+  if (call.rdmaWA_ && g_RdmaHelper->OncSendRdmaErrReplyFunc)
+    g_RdmaHelper->OncSendRdmaErrReplyFunc(call.rdmaWA_);
+}
+
+void RpcPeer::ReleaseResourcesInternal(RpcWorkArea* wa) {
+  module_.Drop(*wa->context);
+  module_.Complete(wa, wa->context->bindingEpoch_ == epoch_ ? 0 : ESTALE);
+}
+
+void RpcPeer::CloseConnectionOf(const RpcCallContext& call) {
+  if (call.conn_) call.conn_->CloseConnection(ECONNABORTED);
+  if (rdmaKey_) module_.CloseRdmaOnc(this);
+}
+
+void RpcPeer::CloseIncomingConnectionCB(RpcWorkArea* wa) {
+  CloseConnectionOf(*wa->context);
+  module_.Complete(wa, 0);
+}
+
 void RpcPeer::GetDataStart(RpcWorkArea* wa) {
+  if (rdmaKey_)
+    return connectState_ == Connected ? TransferByRdma(wa) : module_.Complete(wa, ENOTCONN);
   RpcCallContext* call = wa->context;
   std::span<const iovec> buffers = wa->options.replyData;
   if (call->localWA_)
     return module_.Complete(wa, Copy(call->localWA_->options.requestData, buffers));
-  if (call->state_ == RpcCallContext::HaveRequest) {
+  if (call->state_ == RpcCallContext::HaveRequest ||
+      call->state_ == RpcCallContext::HaveONCPacket) {
     const iovec data = {call->bytes_.data() + call->message_.size(),
                         call->bytes_.size() - call->message_.size()};
     return module_.Complete(wa, Copy({&data, 1}, buffers));
   }
   if (!call->conn_) return module_.Complete(wa, ENOTCONN);
+  // Once more, and it would take the bytes of whatever call comes next.
+  if (call->state_ != RpcCallContext::WaitingForDataRead) return module_.Complete(wa, EINVAL);
   call->state_ = RpcCallContext::ReadingData;
   call->Mark();
   if (!call->doNotTimeout_) module_.RememberWA(wa, timeoutSeconds_ * uint64_t{1000});
@@ -104,6 +131,21 @@ void RpcPeer::GetDataStart(RpcWorkArea* wa) {
 void RpcPeer::NewReply(RpcWorkArea* wa) {
   RpcCallContext* call = wa->context;
   if (call->localWA_) return module_.LocalReply(wa);
+  if (isONC_) {  // the client could not read a frame
+    module_.Drop(*call);
+    CloseConnectionOf(*call);
+    return module_.Complete(wa, ECONNABORTED);
+  }
+  if (const RpcServer& server = module_.server(); server.Offloads() && wa->message) {
+    const size_t size = wa->message->ByteSizeLong();
+    if (server.Offloads(size) && size <= FramePrefix::kMaxMessage)
+      return OffloadSerialize(wa, size);
+  }
+  QueueReply(wa);
+}
+
+void RpcPeer::QueueReply(RpcWorkArea* wa) {
+  RpcCallContext* call = wa->context;
   call->Mark();
   if (!call->doNotTimeout_) module_.RememberWA(wa, timeoutSeconds_ * uint64_t{1000});
   if (!call->conn_) return ReplyOnAnyConnection(wa, ESTALE);
@@ -112,7 +154,7 @@ void RpcPeer::NewReply(RpcWorkArea* wa) {
 
 void RpcPeer::ReplyOnAnyConnection(RpcWorkArea* wa, int err) {
   const RpcCallContext& call = *wa->context;
-  if (call.bindingEpoch_ == epoch_ && call.program_ && !call.isAuthRequest_) {
+  if (call.bindingEpoch_ == epoch_ && call.program_ && !call.isAuthRequest_ && !wa->isRaw_) {
     for (const auto& conn : connections_) {
       if (conn->connectState_ == Connected && (!secure_ || conn->IsIntroduced()))
         return conn->Queue(wa);

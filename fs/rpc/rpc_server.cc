@@ -10,6 +10,8 @@
 #include "fs/common/cluster/cluster_options.h"
 #include "fs/common/trace/stats.h"
 #include "fs/rpc/dispatch.h"
+#include "fs/rpc/rdma_helper.h"
+#include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_trace.h"
 
 namespace kivo::fs {
@@ -67,7 +69,7 @@ int BindAnyAddress(const char* purpose, uint16_t* port, UniqueFd* bound) {
 // A port that peers connect to.
 class RpcServer::Listener final : public SocketHandler {
  public:
-  explicit Listener(RpcServer* server) : server_(server) {}
+  Listener(RpcServer* server, PortType type) : server_(server), isONC_(type == PT_ONC) {}
   ~Listener() { Close(); }
 
   uint16_t port() const { return port_; }
@@ -119,8 +121,10 @@ class RpcServer::Listener final : public SocketHandler {
       }
       IpAddr ip;
       ip.CopyFrom(generic);
-      if (IpInGivenSubnets(ip, server_->whiteList_)) {
-        AcceptNewConnection(server_, std::move(peer), port_);
+      if (isONC_ ? server_->AcceptsONCFrom(ip) : IpInGivenSubnets(ip, server_->whiteList_)) {
+        RpcBindingInstance::Get(server_->moduleIdx_)->Accept(std::move(peer), port_, isONC_);
+      } else if (isONC_) {
+        RPC_TRACE(1, "Closing ONC 1 request from unmatched ip %s", ip.toString().c_str());
       } else {
         RPC_TRACE(1, "Not in white-list, rejecting %s", ip.toString().c_str());
       }
@@ -138,10 +142,26 @@ class RpcServer::Listener final : public SocketHandler {
   }
 
   RpcServer* const server_;
+  const bool isONC_;
   UniqueFd socket_;
   uint16_t port_ = 0;
   bool waiting_ = false;
   GlobalDispatchWA timer_;
+};
+
+class RpcServer::UdpSink final : public SocketHandler {
+ public:
+  UdpSink(EventLoop* loop, int socket) : loop_(loop), socket_(socket) {}
+
+  // One datagram at a time: the module's other sockets have their turn in between.
+  void SocketReady(uint32_t events) override {
+    if (events & (EPOLLHUP | EPOLLRDHUP)) return loop_->Remove(socket_, this);
+    recv(socket_, nullptr, 0, MSG_DONTWAIT);
+  }
+
+ private:
+  EventLoop* const loop_;
+  const int socket_;
 };
 
 struct RpcServer::ProgramEntry {
@@ -185,7 +205,7 @@ int RpcServer::ListenOn(uint16_t port) {
     RPC_LOG("No IPs found on the machine");
     return -1;
   }
-  auto listener = std::make_unique<Listener>(this);
+  auto listener = std::make_unique<Listener>(this, PT_Regular);
   if (int err = listener->Open(port)) return -err;
   port = listener->port();
   listeners_.push_back(std::move(listener));
@@ -195,6 +215,68 @@ int RpcServer::ListenOn(uint16_t port) {
     g_Server[iid_][moduleIdx_] = this;
   }
   return port;
+}
+
+int RpcServer::ListenONC(uint16_t port, uint16_t rdmaPort) {
+  if (!listenPort()) return -EINVAL;
+  return RpcThr::RunOnModule(moduleIdx_, [&]() -> int {
+    auto listener = std::make_unique<Listener>(this, PT_ONC);
+    if (int err = listener->Open(port)) return -err;
+    if (rdmaPort && g_RdmaHelper->InitRdmaServerFunc) {
+      std::vector<uint32_t> ips;
+      for (const IpAddr& ip : addresses_.GetLocalIpAddresses(IPV4)) ips.push_back(ip.ipv4());
+      g_RdmaHelper->InitRdmaServerFunc(iid_, moduleIdx_, hostId_, ips,
+                                       {.port_type = PT_ONC,
+                                        .rdmaPort = rdmaPort,
+                                        .rpcPort = port,
+                                        .sq_depth = 512,
+                                        .max_send_sge = 16,
+                                        .rq_depth = 128,
+                                        .max_recv_sge = 16,
+                                        .credits = 128});
+    }
+    return oncListeners_.emplace_back(std::move(listener))->port();
+  });
+}
+
+void RpcServer::AcceptONCRequestsOnlyFrom(const char* subnetStr, CallbackFunc cb, void* cbarg) {
+  std::vector<Subnet> subnets = ExtractSubnets(subnetStr ? subnetStr : "127.0.0.1/8,::1/8");
+  const bool valid = !subnets.empty() || !*subnetStr;
+  if (valid) {
+    std::lock_guard lock(acceptSubnetsMtx_);
+    acceptSubnets_ = std::move(subnets);
+  }
+  if (cb) cb(cbarg, valid ? 0 : EINVAL);
+}
+
+bool RpcServer::AcceptsONCFrom(const IpAddr& ip) const {
+  std::lock_guard lock(acceptSubnetsMtx_);
+  return IpInGivenSubnets(ip, acceptSubnets_);
+}
+
+void RpcServer::ListenOnUdpSocket(int sock) {
+  RpcBindingInstance::Get(iid_, moduleIdx_)->Post([this, sock] {
+    UdpSink* sink = udpSinks_.emplace_back(std::make_unique<UdpSink>(&loop_, sock)).get();
+    rpctrace::SystemError("epoll-ctl-add pollin for RpcServer::ListenOnUdpSocket",
+                          loop_.AddLevelTriggered(sock, sink));
+  });
+}
+
+void RpcServer::StopReadNotify(int sock) {
+  RpcBindingInstance* module = RpcBindingInstance::Get(iid_, moduleIdx_);
+  module->Post([=] { module->SetReadNotify(sock, false); });
+}
+
+void RpcServer::ResumeReadNotify(int sock) {
+  RpcBindingInstance* module = RpcBindingInstance::Get(iid_, moduleIdx_);
+  module->Post([=] { module->SetReadNotify(sock, true); });
+}
+
+void RpcServer::SetOffloading(uint32_t minLenForDeserialization, int compressionThreads) {
+  compression_.Initialize(std::min(compressionThreads, Compression::ThreadsOf(iid_)), nullptr, iid_,
+                          false);
+  if (minLenForDeserialization && compression_.numThreads())
+    offloadFrom_ = minLenForDeserialization;
 }
 
 void RpcServer::BindToEphemeralPort(int attempts) {

@@ -8,11 +8,14 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
+#include <span>
 #include <string>
 
 #include "fs/common/cpu_queue.h"
 #include "fs/common/export.h"
 #include "fs/common/unique_fd.h"
+#include "fs/rpc/compression_service.h"
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/event_loop.h"
 #include "fs/rpc/local_addresses.h"
@@ -47,6 +50,38 @@ class RpcServer {
   // From then on only these subnets and the host itself may connect. Before the module listens.
   void InitWhiteList(std::string_view subnets);
 
+  // See RpcStartOptions. Before the module listens.
+  void SetOffloading(uint32_t minLenForDeserialization, int compressionThreads);
+  // Whether any message, and whether one of this size, goes to a compression thread.
+  bool Offloads() const { return offloadFrom_ != SIZE_MAX; }
+  bool Offloads(size_t size) const { return size >= offloadFrom_; }
+
+  // ---- ONC RPC, for programs with numbers above 65535. From any thread.
+
+  // Opens a port for ONC clients, as ListenOn does, and with `rdmaPort` has the RDMA transport open
+  // one too. -EINVAL before the module listens. Waits for the module's thread.
+  int ListenONC(uint16_t port, uint16_t rdmaPort = 0);
+  // From the next connection on only these subnets may connect: the host itself for null, everybody
+  // for an empty text. cb(cbarg, err) runs at once; after EINVAL the list is what it was.
+  void AcceptONCRequestsOnlyFrom(const char* subnetStr, CallbackFunc cb, void* cbarg);
+  bool AcceptsONCFrom(const IpAddr& ip) const;
+
+  // The RDMA transport hands in a call of the client that it has named `sock`
+  // (RpcBinding::CreateAnonRdmaOnc). After 0 record and buffers are the call's, until one of the
+  // table's two replies. After -1, for what is no call of a served program, they are still its own.
+  static int HandleDataArrivedOnRdmaOnc(int iid, int qid, int sock,
+                                        std::span<const uint8_t> received,
+                                        std::span<uint8_t> replyBuf, uint32_t rdmaHeaderSize,
+                                        void* rdmaWA);
+
+  // ---- Sockets. From any thread, once the module listens.
+
+  // Datagrams on the socket, which stays the caller's, wake the loop and are dropped.
+  void ListenOnUdpSocket(int sock);
+  // Pauses the reading of a connection (RpcCallContext::sock), and goes on. Replies still leave.
+  void StopReadNotify(int sock);
+  void ResumeReadNotify(int sock);
+
   // Ends the event loop's wait.
   void Poke();
 
@@ -63,6 +98,7 @@ class RpcServer {
   bool ignoreNatIp_ = false;    // KIVO_RPC_IGNORE_NATIP: what peers tell of their own NAT address
   LocalAddresses addresses_;
   EventLoop loop_;
+  Compression compression_;
 
   // The name that the process goes by: of its threads, and for the admin program's shutdown.
   static const char* GetProcessName();
@@ -70,10 +106,16 @@ class RpcServer {
 
  private:
   class Listener;
+  class UdpSink;
   struct ProgramEntry;
 
   std::vector<Subnet> whiteList_;
   std::vector<std::unique_ptr<Listener>> listeners_;
+  std::vector<std::unique_ptr<Listener>> oncListeners_;
+  std::vector<std::unique_ptr<UdpSink>> udpSinks_;
+  mutable std::mutex acceptSubnetsMtx_;
+  std::vector<Subnet> acceptSubnets_;  // guarded by the mutex above
+  size_t offloadFrom_ = SIZE_MAX;
   std::atomic<uint16_t> listenPort_ = 0;
   UniqueFd clientBindSock_;  // keeps clientBindPort_ ours
   GlobalDispatchWA clientBindWA_;
@@ -87,8 +129,6 @@ extern std::atomic<RpcServer*> g_Server[kMaxInstances][MAX_RPC_THREADS_PER_INSTA
 // The connection layer's part of a module. OpenConnections runs on the module's thread once it
 // listens, before g_Server tells of it: tables, call timer, the process's binding to itself.
 void OpenConnections(RpcServer* server);
-// Takes over a connection that a peer opened on srcPort: non-blocking, and not yet in the loop.
-void AcceptNewConnection(RpcServer* server, UniqueFd socket, uint16_t srcPort);
 
 // Whether this process's own cluster is secure: decides how frames of unknown peers are read.
 extern std::atomic<bool> partOfSecureCluster;

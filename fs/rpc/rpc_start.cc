@@ -45,6 +45,7 @@ std::string ThreadName(int serverIdx, const char* type, int index) {
 void ServerThread(const RpcStartOptions& options, int serverIdx, std::promise<int>* started) {
   auto server = std::make_unique<RpcServer>(0, serverIdx);
   rpctrace::SetStream(serverIdx, options.traceFp);
+  server->SetOffloading(options.minLenForDeserialization, options.compressionThreads);
   if (options.whiteList) server->InitWhiteList(options.whiteList);
   int port =
       -server->RpcServerInit(options.clusterName, options.populateHostNames, options.myHostId);

@@ -28,6 +28,7 @@ class RpcWorkArea : public ListNode<struct InRpcQueue>, public ListNode<struct O
     Xmitting,         // its frame is not sent to the last byte
     WaitingForReply,  // the binding's call table has it
     InDataRead,       // bulk data arrives in its buffers
+    AtCompression,    // a compression thread has its message
     InDispatch,       // over; its owner is about to be told
   };
 
@@ -39,6 +40,7 @@ class RpcWorkArea : public ListNode<struct InRpcQueue>, public ListNode<struct O
   uint16_t programId;
   uint16_t procedureId;
   bool isReply_ = false;
+  bool isRaw_ = false;                           // a reply that is its requestData and nothing else
   const google::protobuf::MessageLite* message;  // the request, or the reply that is sent
   google::protobuf::MessageLite* replyMsg;       // what the reply to a request is parsed into
   RpcCallOptions options;
