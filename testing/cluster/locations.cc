@@ -117,7 +117,10 @@ int LookUpVolumeProperties(StandInCluster& c, const diva::VolumePropertiesLookup
 
 int ListContainers(StandInCluster& c, const diva::VolumeContainersMapRequest& request,
                    diva::VolumeContainersMapResponse& reply) {
-  const auto* volume = c.FindVolume(request.volumeid(), request.volumename());
+  const auto named = c.containers.find(request.namecontainer());
+  const auto* volume =
+      c.FindVolume(named != c.containers.end() ? named->second.volume : request.volumeid(),
+                   request.volumename());
   if (!volume) return ENOENT;
   for (const uint32_t cid : volume->cids) {
     if (static_cast<int>(cid) < request.startcontainerid()) continue;

@@ -95,6 +95,7 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
 KivClient::~KivClient() {
   BeginClose();
   monitor_.Stop();
+  StopSyncStateTrackers();
   ClosePutBuffers();
   while (startedOps_.load(std::memory_order_acquire) != 0) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -25,6 +25,7 @@
 #include "fs/client/fileclient/cc/namespace/file_names.h"
 #include "fs/client/fileclient/cc/putbuffer/put_buffers.h"
 #include "fs/client/fileclient/cc/table/table_client.h"
+#include "fs/client/fileclient/cc/tableadmin/table_admin.h"
 #include "fs/common/callback.h"
 #include "fs/common/periodic_thread.h"
 
@@ -68,6 +69,7 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
                   public AccessControl,  // access/
                   public FileData,       // data/
                   public TableClient,    // table/
+                  public TableAdmin,     // tableadmin/
                   public PutBuffers {    // putbuffer/
  public:
   // ==== Opening and closing (client/)

@@ -77,8 +77,9 @@ int GetPathFromFid(const ClientLease& client, const Fid& fid, std::string* path)
   return err;
 }
 
-int GetSiNameFromFids(const ClientLease&, const Fid&, const Fid&, std::string*) {
-  return EOPNOTSUPP;
+int GetSiNameFromFids(const ClientLease& client, const Fid& table, const Fid& index,
+                      std::string* name) {
+  return client->GetIndexName(table, index, name);
 }
 
 }  // namespace kivo::fs

@@ -72,7 +72,7 @@ uint64_t getNameContainerSize(const ClientLease& client, const std::string& path
 // Of a part of a file or table: the path of the whole. An index of a table has its name behind the
 // table's path: "/a/table:index", and "????" when the name cannot be found.
 [[nodiscard]] int GetPathFromFid(const ClientLease& client, const Fid& fid, std::string* path);
-// The name of a table's index. EOPNOTSUPP as long as there are no tables.
+// The name of a table's index. ENOENT when the table has no such index.
 [[nodiscard]] int GetSiNameFromFids(const ClientLease& client, const Fid& table, const Fid& index,
                                     std::string* name);
 
