@@ -277,10 +277,56 @@ int Sync(StandInCluster&, Node* file, const SyncFileRequest& request, SyncFileRe
   return 0;
 }
 
-int SyncAndConfirm(StandInCluster&, Node* file, const SyncFileAndConfirmRequest& request,
-                   SyncFileAndConfirmResponse& reply) {
+// What one fid of a file with chunks tells: its own blocks, and a chunk its own size.
+void TellOfPart(const Node& file, int64_t chunk, AttrMsg* attr) {
+  *attr = *file.attr;
+  if (file.chunks.empty() || attr->chunksize() == 0) return;
+  const uint64_t inFile = attr->datainprimaryfid() ? kInFile : 0;
+  const uint64_t start = ChunkStart(file, chunk);
+  const uint64_t end = chunk < 0 ? inFile : start + attr->chunksize();
+  const uint64_t from = chunk == 0 ? std::min(inFile, end) : start;
+  attr->set_lblocks(std::distance(file.pages.lower_bound(from / kPageSize),
+                                  file.pages.lower_bound(end / kPageSize)));
+  attr->set_nblocks(attr->lblocks());
+  if (chunk >= 0) attr->set_size(std::clamp(attr->size(), start, end) - start);
+}
+
+int SyncAndConfirm(StandInCluster& c, const SyncFileAndConfirmRequest& request,
+                   SyncFileAndConfirmResponse& reply, Call& call) {
+  std::lock_guard lock(c.mutex);
+  Node* file;
+  int64_t chunk;
+  if (const int err = c.Reach(call, request.fid(), kChanges, &file, &chunk)) return err;
+  if ((request.has_verifynumlogicalblocks() &&
+       request.verifynumlogicalblocks() != file->pages.size()) ||
+      (request.has_verifyparent() && Fid(request.verifyparent()) != Fid(file->attr->parent()))) {
+    return EINVAL;
+  }
+  file->synced.push_back(request.fid());
+  if (chunk < 0 && request.confirmcreate()) file->confirmed = true;
   if (request.has_sattr()) Apply(request.sattr(), file);
-  if (request.needrespattrs()) *reply.mutable_postopattr() = *file->attr;
+  if (request.needrespattrs()) TellOfPart(*file, chunk, reply.mutable_postopattr());
+  return 0;
+}
+
+int ImportChunk(StandInCluster& c, Node* file, const AllocateFidRequest& request,
+                AllocateFidResponse&) {
+  Node* filelet = c.tree.Find(request.chunkfid());
+  if (!filelet) return ENOENT;
+  if (filelet->attr->type() != FTFilelet || request.chunkindex() > kMaxChunks ||
+      filelet->attr->size() > file->attr->chunksize()) {
+    return EINVAL;
+  }
+  c.tree.ImportChunk(file, request.chunkindex(), filelet);
+  return 0;
+}
+
+int RenameBucket(StandInCluster& c, Node* directory, const S3BucketRenameRequest& request,
+                 S3BucketRenameResponse&) {
+  if (!c.tree.Child(*directory, request.oldbucketname())) return ENOENT;
+  if (c.tree.Child(*directory, request.newbucketname())) return EEXIST;
+  c.tree.Link(directory, request.newbucketname(),
+              c.tree.Unlink(directory, request.oldbucketname()));
   return 0;
 }
 
@@ -298,14 +344,21 @@ Node* CreateNameless(StandInCluster& c, const Fid& fid, const SetattrMsg& attrib
 
 int CreateDangling(StandInCluster& c, const CreateDanglingWithTimeoutRequest& request,
                    CreateDanglingWithTimeoutResponse& reply) {
-  const Node* file =
+  if (request.ftype() != FTRegular && request.ftype() != FTFilelet) return EINVAL;
+  Node* file =
       CreateNameless(c, c.tree.Allocate(request.cid()), request.sattr(), request.fsubtype());
+  file->attr->set_type(request.ftype());
+  if (request.ftype() == FTFilelet) file->attr->set_datainprimaryfid(false);
+  if (request.has_parent()) *file->attr->mutable_parent() = request.parent();
+  reply.set_snapid(1 + c.snapshots.size());
   file->fid.Put(reply.mutable_child());
-  *reply.mutable_postchildattr() = *file->attr;
+  if (request.needrespattrs()) *reply.mutable_postchildattr() = *file->attr;
   return 0;
 }
 
-int ConfirmDangling(StandInCluster&, Node*, const CreateConfirmRequest&, CreateConfirmResponse&) {
+int ConfirmDangling(StandInCluster&, Node* file, const CreateConfirmRequest&,
+                    CreateConfirmResponse&) {
+  file->confirmed = true;
   return 0;
 }
 
@@ -354,8 +407,9 @@ void ServeData(StandInCluster* c) {
   c->onNode(GetFidMapProc, &GetFidMapRequest::primaryfid, kReads, GetFidMap);
   c->onNode(AllocateFidProc, &AllocateFidRequest::primaryfid, kChanges, AllocateFid);
   c->onNode(SyncFileProc, &SyncFileRequest::node, kChanges, Sync, true);
-  c->onNode(SyncFileAndConfirmProc, &SyncFileAndConfirmRequest::fid, kChanges, SyncAndConfirm,
-            true);
+  c->onCall(SyncFileAndConfirmProc, SyncAndConfirm);
+  c->onNode(ImportFileChunkProc, &AllocateFidRequest::primaryfid, kChanges, ImportChunk);
+  c->onNode(S3BucketRenameProc, &S3BucketRenameRequest::srcdirfid, kChanges, RenameBucket);
   c->onNode(AdviseFileProc, &AdviseFileRequest::fid, kReads, Advise, true);
   c->onNode(CreateConfirmProc, &CreateConfirmRequest::childfid, kChanges, ConfirmDangling);
   c->onNode(DeleteDanglingProc, &DeleteDanglingRequest::childfid, kChanges, DeleteDangling);

@@ -157,6 +157,16 @@ Fid FileTree::AllocateChunk(Node* file, uint64_t index, uint32_t cid) {
   return fid;
 }
 
+void FileTree::ImportChunk(Node* file, uint64_t index, Node* filelet) {
+  const uint64_t start = index * file->attr->chunksize();
+  for (auto& [number, page] : filelet->pages) file->pages[start / kPageSize + number] = page;
+  file->attr->set_size(std::max(file->attr->size(), start + filelet->attr->size()));
+  CountBlocks(file);
+  if (file->chunks.size() <= index) file->chunks.resize(index + 1);
+  const Fid fid = file->chunks[index] = filelet->fid;
+  places_[Key(fid)] = {fid.uniq, places_[Key(file->fid)].node, static_cast<int64_t>(index)};
+}
+
 void FileTree::Link(Node* directory, const std::string& name, Node* child) {
   const uint64_t serial = directory->nextSerial++;
   directory->entries[serial] = {name, child->fid};

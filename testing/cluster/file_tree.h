@@ -66,6 +66,8 @@ struct Node {
 
   std::map<uint64_t, Page> pages;  // of a file, by page number; holes are absent
   std::vector<Fid> chunks;         // {} where none was allocated
+  std::vector<Fid> synced;         // its own and its chunks', once for each sync
+  bool confirmed = false;          // of one that was made without a name
 
   std::map<std::string, std::string> xattrs;
 };
@@ -89,6 +91,8 @@ class FileTree {
   }
   Node* Create(const Node& parent, int type, const Fid& fid);
   Fid AllocateChunk(Node* file, uint64_t index, uint32_t cid);
+  // The filelet's fid and bytes become those of a chunk.
+  void ImportChunk(Node* file, uint64_t index, Node* filelet);
 
   // Gives a node a name, or takes one away, which leaves the node without a name for the caller
   // to link again or to remove.

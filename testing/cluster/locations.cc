@@ -36,6 +36,18 @@ void Describe(StandInCluster& c, const StandInCluster::Volume& volume,
   if (c.IsMounted(volume)) volume.mount.Put(properties->mutable_mountdirfid());
 }
 
+// All containers of the volume but the one with its root directory.
+int AssignContainers(StandInCluster& c, const diva::ContainerAssignRequest& request,
+                     diva::ContainerAssignResponse& reply) {
+  const auto volume = c.volumes.find(request.volumeid());
+  if (volume == c.volumes.end()) return ENOENT;
+  for (size_t i = 1; i < volume->second.cids.size(); ++i) {
+    c.Describe(c.containers.at(volume->second.cids[i]), reply.add_containers());
+  }
+  reply.set_containerbuffersizemb(256);
+  return 0;
+}
+
 int LookUpContainers(StandInCluster& c, const diva::ContainerLookupRequest& request,
                      diva::ContainerLookupResponse& reply) {
   for (const uint32_t cid : request.containerid()) {
@@ -219,6 +231,7 @@ void ServeLocations(StandInCluster* c) {
   const auto on = [c](int procedure, auto* function) {
     c->onLocked(DivaProgramId, procedure, function);
   };
+  on(diva::ContainerAssignProc, AssignContainers);
   on(diva::ContainerLookupProc, LookUpContainers);
   on(diva::ContainerRootLookupProc, LookUpRoot);
   on(diva::ContainerOnFileServerFailProc, ReplaceFailedServer);

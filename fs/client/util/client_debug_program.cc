@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "fs/client/fileclient/cc/async/clientwadebug.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/trace/trace.h"
@@ -69,8 +70,9 @@ int ClientDebugProgram::GetDivaInfo(const GetDivaInfoRequest& request, GetDivaIn
 }
 
 // Lists the asynchronous operations under way: there is nothing that could start one.
-int ClientDebugProgram::GetClientWAInfo(const PrintServerRequest&, PrintServerResponse*,
+int ClientDebugProgram::GetClientWAInfo(const PrintServerRequest&, PrintServerResponse* response,
                                         RpcBinding*, RpcCallContext*) {
+  FillClientWAInfo(response);
   return 0;
 }
 

@@ -4,8 +4,8 @@
 
 #include <cerrno>
 
-#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 namespace {
@@ -49,9 +49,26 @@ Task<int> SendOnce(Op& op, RpcBinding* binding, uint16_t programId, uint16_t pro
   } else if (exchange.getStatus) {
     *status = PositiveCode(exchange.getStatus(exchange.response));
   } else {
-    *status = KivClient::GetRespStatus(programId, procedureId, exchange.response);
+    const auto read = [&](ReplyReader reader) {
+      return StatusOf(reader, programId, procedureId, *exchange.response);
+    };
+    std::optional<int> found = read(ReplyReader::kClient);
+    if (!found) found = read(ReplyReader::kRaw);
+    *status = PositiveCode(found.value_or(EINVAL));
   }
   co_return 0;
+}
+
+int StatusOfBytes(const char* service, uint16_t programId, uint16_t procedureId, int length,
+                  const uint8_t* bytes) {
+  if (!service) {
+    KTRACE(Client, Err, "GetStatus: progId %d is not defined", programId);
+    return EPROTONOSUPPORT;
+  }
+  const std::optional<int> status =
+      StatusOf(programId, procedureId, std::as_bytes(std::span(bytes, std::max(length, 0))));
+  if (!status) KTRACE(Client, Err, "GetStatus: %s procId %d is not defined", service, procedureId);
+  return status.value_or(EPROTONOSUPPORT);
 }
 
 }  // namespace kivo::fs

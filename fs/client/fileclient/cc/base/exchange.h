@@ -12,21 +12,36 @@ namespace kivo::fs {
 // Gets the bytes of a reply on an RPC thread, and copies what it needs.
 using CopyCallbackFunc = void (*)(int length, uint8_t* bytes, void* arg);
 
+using StatusOfBytesFn = int (*)(uint16_t programId, uint16_t procedureId, int length,
+                                uint8_t* bytes);
+
 struct Exchange {
+  static Exchange Raw(const void* bytes, int length, CopyCallbackFunc copyCb, void* copyCbArg,
+                      StatusOfBytesFn statusOfBytes) {
+    return {.requestBytes = {const_cast<void*>(bytes), static_cast<size_t>(std::max(length, 0))},
+            .copyCb = copyCb,
+            .copyCbArg = copyCbArg,
+            .statusOfBytes = statusOfBytes};
+  }
+
   const google::protobuf::MessageLite* request = nullptr;  // null: the bytes below count
   google::protobuf::MessageLite* response = nullptr;
-  GetStatusFn getStatus = nullptr;  // null: KivClient::GetRespStatus
+  GetStatusFn getStatus = nullptr;  // null: as the procedure has it
 
   iovec requestBytes = {};
   CopyCallbackFunc copyCb = nullptr;  // for every reply that is not empty
   void* copyCbArg = nullptr;
-  int (*statusOfBytes)(uint16_t programId, uint16_t procedureId, int length,
-                       uint8_t* bytes) = nullptr;
+  StatusOfBytesFn statusOfBytes = nullptr;
 };
 
 // One try. Returns the error of the transport; without one, *status is that of the reply, EPROTO
 // for an empty one in bytes.
 Task<int> SendOnce(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedureId,
                    const Exchange& exchange, int* status, Here here = Here::current());
+
+// The status of a reply in bytes. EPROTONOSUPPORT, and a log line, for a procedure that is not
+// known, and without the name of a `service`.
+int StatusOfBytes(const char* service, uint16_t programId, uint16_t procedureId, int length,
+                  const uint8_t* bytes);
 
 }  // namespace kivo::fs

@@ -44,6 +44,12 @@ bool Enter(Op* wa, KivClient& client, const CredentialsMsg* creds, CallbackFunc 
   return wa;
 }
 
+bool EnterCounting(Op* wa, KivClient& client, const CredentialsMsg* creds, CallbackFunc cb,
+                   void* arg) {
+  if (!wa) cb(arg, -EINVAL);
+  return wa && Enter(wa, client, creds, cb, arg);
+}
+
 void Op::TakeThreadsIdentity() {
   actsForThread_ = false;
   user_ = SaveThreadLocalUserInfo();

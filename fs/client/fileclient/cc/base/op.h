@@ -80,6 +80,20 @@ class Op : public Driver {
   void ActAs(const CredentialsMsg& creds);
   Task<int> ActAsUser(const char* userName);
 
+  // Lets the operation do a step for somebody else, such as sending what he has written. His
+  // credentials stay until the end of the scope, which may span awaits.
+  class ActingAs {
+   public:
+    ActingAs(Op& op, const CredentialsMsg& creds)
+        : op_(op), saved_(std::exchange(op.creds_, {std::shared_ptr<void>(), &creds})) {}
+    ActingAs(const ActingAs&) = delete;
+    ~ActingAs() { op_.creds_ = std::move(saved_); }
+
+   private:
+    Op& op_;
+    std::shared_ptr<const CredentialsMsg> saved_;
+  };
+
   // Lets the calling thread act for the operation's user until the end of the scope.
   class OnThread {
    public:
@@ -117,6 +131,9 @@ class Op : public Driver {
 // The beginning of a callback entry: Op::Enter, or for a null work area cb(arg, EINVAL) and false.
 [[nodiscard]] bool Enter(Op* wa, KivClient& client, const CredentialsMsg* creds, CallbackFunc cb,
                          void* arg);
+// The same for one that calls back with a number of bytes: -EINVAL.
+[[nodiscard]] bool EnterCounting(Op* wa, KivClient& client, const CredentialsMsg* creds,
+                                 CallbackFunc cb, void* arg);
 
 // ---- Home queues. Their threads start when one is first named.
 

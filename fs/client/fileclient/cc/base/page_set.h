@@ -18,6 +18,12 @@ class PageSet {
  public:
   PageSet() = default;
   explicit PageSet(int count) { Grow(count); }
+  // For pages that may be kept for long: half of the shared memory is left to those who write.
+  static PageSet ToKeep(int count) {
+    PageSet pages;
+    pages.Grow(count, shmem.TotalPages() / 2);
+    return pages;
+  }
   PageSet(PageSet&& other) noexcept { *this = std::move(other); }
   PageSet& operator=(PageSet&& other) noexcept {
     std::swap(pages_, other.pages_);
@@ -32,12 +38,12 @@ class PageSet {
   std::byte* operator[](int i) const { return static_cast<std::byte*>(pages_[i].iov_base); }
 
   // Borrows more, up to that many in all.
-  void Grow(int count) {
+  void Grow(int count, size_t spare = 0) {
     if (count <= size()) return;
     const int had = size();
     pages_.resize(count);
     const std::span<iovec> more = std::span(pages_).subspan(had);
-    if (numShared_ == had && shmem.AllocIov(more)) {
+    if (numShared_ == had && shmem.AllocIov(more, spare)) {
       numShared_ = count;
     } else {
       AllocRegIov(more);
@@ -56,7 +62,10 @@ class PageSet {
   }
 
   // Gives up pages in shared memory: somebody else may use them still.
-  void Abandon() { pages_.erase(pages_.begin(), pages_.begin() + std::exchange(numShared_, 0)); }
+  void Abandon() {
+    shmem.SetAside(vecs().first(numShared_));
+    pages_.erase(pages_.begin(), pages_.begin() + std::exchange(numShared_, 0));
+  }
 
  private:
   std::vector<iovec> pages_;  // the first ones are in shared memory

@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <string>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/errors.h"
 #include "fs/common/host_users.h"
@@ -91,9 +92,29 @@ void Shmem::FreeRAPage(void* page) {
   ++availRAPages_;
 }
 
-bool Shmem::AllocIov(std::span<iovec> iov) {
+// Only we have it attached, and not just because no server has come to it yet.
+bool Shmem::HaveServersLeft() const {
+  shmid_ds state;
+  return shmctl(shmid_, IPC_STAT, &state) == 0 && state.shm_nattch == 1 && state.shm_dtime != 0;
+}
+
+void Shmem::SetAside(std::span<const iovec> iov) {
   std::lock_guard lock(mtx_);
-  if (avail_.size() < iov.size()) return false;
+  for (const iovec& page : iov) setAside_.push_back(page.iov_base);
+  lastLooked_ = 0;
+}
+
+void Shmem::TakeBackIfFree() {
+  const uint32_t now = NowSecs();
+  if (std::exchange(lastLooked_, now) == now || !HaveServersLeft()) return;
+  avail_.insert(avail_.end(), setAside_.begin(), setAside_.end());
+  setAside_.clear();
+}
+
+bool Shmem::AllocIov(std::span<iovec> iov, size_t spare) {
+  std::lock_guard lock(mtx_);
+  if (!setAside_.empty()) TakeBackIfFree();
+  if (avail_.size() < iov.size() + spare) return false;
   for (iovec& entry : iov) {
     entry = {avail_.back(), kPageSize};
     avail_.pop_back();

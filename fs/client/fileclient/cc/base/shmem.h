@@ -29,10 +29,15 @@ class Shmem {
   void FreePage(void* page);
   void FreeRAPage(void* page);
 
-  // A page for each vector, or for none when there are not enough.
-  [[nodiscard]] bool AllocIov(std::span<iovec> iov);
+  // A page for each vector, or for none when there are not enough with `spare` left over.
+  [[nodiscard]] bool AllocIov(std::span<iovec> iov, size_t spare = 0);
   // Takes them back up to the first vector without one, and empties the vectors.
   void FreeIov(std::span<iovec> iov);
+
+  // A server that failed in the middle of a request may use its pages still, unless it has left the
+  // segment. Such pages are set aside until all servers have.
+  bool HaveServersLeft() const;
+  void SetAside(std::span<const iovec> iov);
 
   // What the segment is to others: its id, and where in it some bytes lie. False when they lie
   // elsewhere, or too far behind for a message to say.
@@ -65,6 +70,9 @@ class Shmem {
   std::mutex mtx_;            // guards what follows
   std::vector<void*> avail_;  // the free pages; the last one freed goes first
   int availRAPages_ = 0;
+  std::vector<void*> setAside_;
+  uint32_t lastLooked_ = 0;  // whether they are free, in seconds
+  void TakeBackIfFree();
 };
 
 // The process's own. Never destroyed: threads use it to the end.

@@ -246,7 +246,7 @@ Task<int> Op::LookUpUserFirst(Task<int> task) {
   co_return co_await std::move(task);
 }
 
-Op::OnThread::OnThread(const Op& op) : changed_(!op.actsForThread_) {
+Op::OnThread::OnThread(const Op& op) : changed_(op.creds_ || !op.actsForThread_) {
   if (!changed_) return;
   saved_ = SaveThreadLocalUserInfo();
   if (const CredentialsMsg* creds = op.creds_.get()) {

@@ -41,6 +41,8 @@ struct FsCall {
   bool forceHardMount = false;     // goes on until the client closes, whatever the mount
   bool anyCopyIfReadOnly = false;  // of a snapshot or a mirror, when its master fails an update
   bool* foundNoServer = nullptr;   // set when that is why it fails; the caller then logs it
+  // What ends a started operation with `forceSoftMount` at once when its server is down, if not 0.
+  int errIfDown = 0;
 };
 
 // ---- For requests that differ from try to try, as reads and writes of data do

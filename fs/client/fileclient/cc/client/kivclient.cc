@@ -97,10 +97,15 @@ KivClient::~KivClient() {
   monitor_.Stop();
   StopSyncStateTrackers();
   ClosePutBuffers();
-  while (startedOps_.load(std::memory_order_acquire) != 0) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
+  // An operation's last step is to count itself out, so it has nothing left to wake anybody with.
+  const auto waitForOps = [this] {
+    while (startedOps_.load(std::memory_order_acquire) != 0) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  };
+  waitForOps();
   idleFlusherList_->Close();
+  waitForOps();
 }
 
 int KivClient::GetClient(const OpenOptions& options, std::shared_ptr<KivClient>* client) {

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/access/access_control.h"
+#include "fs/client/fileclient/cc/async/async_data.h"
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/base/thread_identity.h"
@@ -68,10 +69,14 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
                   public FileNames,      // namespace/
                   public AccessControl,  // access/
                   public FileData,       // data/
+                  public AsyncData,      // async/
                   public TableClient,    // table/
                   public TableAdmin,     // tableadmin/
                   public PutBuffers {    // putbuffer/
  public:
+  using AsyncData::DoWriteRPC;
+  using FileData::DoWriteRPC;
+
   // ==== Opening and closing (client/)
 
   struct OpenOptions {

@@ -13,8 +13,11 @@
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/base/client_stats.h"
+#include "fs/client/fileclient/cc/base/large_page_pool.h"
 #include "fs/client/fileclient/cc/base/shmem.h"
 #include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/base/task_executor.h"
+#include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/util/client_debug_program.h"
@@ -115,6 +118,7 @@ int StartWriting(const KivClientInitParams& params) {
             err);
     return err;
   }
+  if (sizes.largePagePool != 0) largePagePool.Init(sizes.largePagePool);
   (void)g_WriteQueue.Init(params.get_numWriters());  // a client that opens tries again
   return 0;
 }
@@ -122,6 +126,13 @@ int StartWriting(const KivClientInitParams& params) {
 }  // namespace
 
 bool IsForkedChild() { return g_isForkedChild; }
+
+bool useAsyncDataProcs() {
+  static std::atomic<bool> wanted = false;
+  const char* text = getenv("KIVO_USE_ASYNC_DATA_PROCS");
+  if (text && strcmp(text, "1") == 0) wanted = true;
+  return wanted;
+}
 
 int SetRpcTimeoutSec(int seconds) {
   if (seconds < kMinRpcTimeoutSec) {
@@ -195,6 +206,11 @@ int hadoop_common_init(const KivClientInitParams& params) {
     SetExpireCidCacheInSecs(seconds);
   }
   if (int err = StartWriting(params)) return err;
+  if (useAsyncDataProcs()) {
+    if (int err = KivoThreadPool::InitForClient()) return err;
+    if (int err = AsyncTaskExecutor::Init(2)) return err;
+    g_useAsyncDataProcs = true;
+  }
   const char* daemon = getenv("KIVO_DAEMON");
   if (daemon && strcmp(daemon, "velmoran") == 0) isPrivilegedProcess = true;
   done = true;

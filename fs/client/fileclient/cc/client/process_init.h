@@ -39,6 +39,9 @@ struct CommonInitOptions {
 // errno.
 int SetRpcTimeoutSec(int seconds);
 
+// Whether KIVO_USE_ASYNC_DATA_PROCS is 1, or ever was.
+bool useAsyncDataProcs();
+
 // How many pages of 8 KiB the shared memory has, as the settings and the environment ask for it.
 struct ShMemSizes {
   int total;

@@ -1,55 +1,92 @@
 // Takes bytes into the write buffers of a file.
 #include <sys/stat.h>
 
+#include <climits>
+
+#include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/data/chunk_range.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/common/memory/iov.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 
-int FileData::WriteBuffered(Inode& inode, uint64_t startOff, std::span<const iovec> data,
-                            const WriteOptions& options) {
+// After so many bytes at most, readers hear of them.
+constexpr uint64_t kMaxPiece = 1 << 20;
+
+static Task<int> ClearSetIdBits(Op& op, Inode& inode) {
+  KivClntFileAttr attr;
+  attr.mode = inode.fattr(&KivClntFileAttr::mode) & ~(S_ISUID | S_ISGID);
+  attr.mask = ModeBit | ServerMtimeBit | ServerCtimeBit;
+  co_return co_await ops::SetAttr(op, inode.primaryFid_, attr, /*perm=*/true, nullptr,
+                                  /*flush=*/op.waits());
+}
+
+Task<int> ops::WriteBuffered(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> data,
+                             WriteOptions options) {
+  const uint64_t length = SizeOf(data);
+  if (length > INT_MAX) co_return -EINVAL;
   if (inode.fattr(&KivClntFileAttr::mode) & (S_ISUID | S_ISGID)) {
-    KivClntFileAttr attr;
-    attr.mode = inode.fattr(&KivClntFileAttr::mode) & ~(S_ISUID | S_ISGID);
-    attr.mask = ModeBit | ServerMtimeBit | ServerCtimeBit;
-    (void)client().SetAttr(inode.primaryFid_,
-                           attr);  // who may write need not be allowed to do this
+    (void)co_await ClearSetIdBits(op, inode);  // who may write need not be allowed to do this
   }
   const uint64_t chunkSize = inode.fattr(&KivClntFileAttr::chunkSize);
-  const uint64_t length = SizeOf(data);
   IOVHandler bytes;
   bytes.Init(data, length);
   for (uint64_t done = 0; done < length;) {
     const uint64_t at = startOff + done;
     // Buffers begin anew behind the first cluster also where it lies in the first chunk.
-    const ChunkPiece piece = NextPiece(chunkSize, true, at, length - done);
+    const ChunkPiece piece =
+        NextPiece(chunkSize, true, at, std::min(length - done, kMaxPiece - at % kMaxPiece));
     ChunkWrite write{.offsetInPrimary = at,
                      .filelet = {},
                      .clusterOff = piece.offset,
                      .lenLeft = static_cast<int>(piece.length),
                      .data = &bytes,
                      .dataStart = done};
-    int err = client().fidmap_->GetFidForOffset(inode, at, Fidmap::IsUpdate, &write.filelet);
-    while (err == 0 && write.lenLeft > 0) err = inode.AddClustersToBuffer(&write, options);
+    int err = co_await op.client().fidmap_->GetFidForOffset(op, inode, at, Fidmap::IsUpdate,
+                                                            &write.filelet);
+    while (err == 0 && write.lenLeft > 0) {
+      err = co_await inode.AddClustersToBuffer(op, &write, options);
+    }
     if (err != 0) {
-      inode.FlushBuffers();
-      return err < 0 ? err : -err;
+      if (write.offsetInPrimary != at) inode.incrVersion(at);
+      const int flushed = co_await inode.FlushBuffers(op);
+      KTRACE(Client, Err,
+             "-- Exit WriteBuffered -- %s, start off %lu, totalSent %lu  AddClustersErr %d "
+             "FlushBuffersErr %d",
+             inode.name().c_str(), at, done, err, flushed);
+      co_return err < 0 ? err : -err;
     }
     done += piece.length;
     inode.set_filesize(startOff + done);
     inode.incrVersion(at);
   }
-  return static_cast<int>(length);
+  co_return static_cast<int>(length);
+}
+
+Task<int> ops::Close(Op& op, InodeRef inode, bool flush) {
+  int err = 0;
+  if (flush) err = co_await inode->FlushBuffers(op);
+  if (flush && err == 0 && inode->IsTable()) {
+    err = co_await Blocking(op, [&] { return inode->FlushPutBuffers(); });
+  }
+  (void)co_await inode->FlushAtimeUpdates(op);
+  (void)co_await inode.Release(op);  // the file is closed, also if its hidden name stays
+  co_return err;
+}
+
+int FileData::WriteBuffered(Inode& inode, uint64_t startOff, std::span<const iovec> data,
+                            const WriteOptions& options) {
+  Op op(client());
+  return SyncWrapper::Count(op, inode.primaryFid_,
+                            ops::WriteBuffered(op, inode, startOff, data, options));
 }
 
 int FileData::Close(InodeRef inode, bool flush) {
-  int err = flush ? inode->FlushBuffers() : 0;
-  if (flush && err == 0) err = inode->FlushPutBuffers();
-  inode->FlushAtimeUpdates();
-  return err;
+  Op op(client());
+  return op.Wait(ops::Close(op, std::move(inode), flush));
 }
 
 int FileData::FlushBuffers(const Fid& fid) { return client().itab_->FlushBuffers(fid); }

@@ -1,4 +1,4 @@
-// The client's operations on the contents of files.
+// The client's operations on the contents of files, for threads that wait.
 #pragma once
 
 #include <sys/uio.h>
@@ -10,6 +10,7 @@
 
 #include "fs/client/fileclient/cc/base/capability.h"
 #include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/fileclient/cc/data/data_ops.h"
 #include "fs/client/fileclient/cc/data/options.h"
 
 namespace kivo::fs {
@@ -88,8 +89,7 @@ class FileData : public Capability<FileData> {
   void LocalTruncate(const Fid& fid, uint64_t filesize);
 
   // Sends the bytes of a write buffer, for a place in the file. They lie in shared memory if
-  // `allPagesFromShm`; when `releaseShmPages` is cleared, a server may read them still. An error
-  // may be negative.
+  // `allPagesFromShm`; when `releaseShmPages` is cleared, a server may read them still.
   [[nodiscard]] int DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
                                std::span<const iovec> data, uint64_t offsetInPrimary,
                                bool* releaseShmPages);

@@ -2,6 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <string>
+#include <type_traits>
 
 #include "fs/client/fileclient/cc/base/fileattr.h"
 
@@ -9,6 +12,7 @@ namespace kivo::fs {
 
 class CredentialsMsg;
 class SetattrMsg;
+class VcdAttr;
 struct SecondaryFid;
 
 struct ReadOptions {
@@ -20,6 +24,21 @@ struct ReadOptions {
   // Lets a server on this host write right into the buffers, if they are pages of shared memory.
   // Set when it failed at that: the read has ended, but the server may write still.
   bool* buffersLost = nullptr;
+
+  bool readFromFid = false;  // the bytes of the file's own fid, not those of its chunks
+  bool skipCRCCheck = false;
+  uint32_t* postAttrLBlocks = nullptr;  // set to the logical blocks that the last reply tells
+
+  // For offloading: takes the entries that describe the blocks, EOVERFLOW when they are too many.
+  // Compressed blocks then stay so, each at the beginning of its place.
+  VcdAttr* vcdList = nullptr;
+  int maxVcds = 0;
+  int* numVcdsIds = nullptr;
+  uint64_t offloadCookie = 0;
+
+  // For a fragment of tiered data: one request for all of the range, whatever the size of the file.
+  const std::string* tieredAccessToken = nullptr;
+  uint64_t tieredTokenExpiryTime = 0;
 };
 
 struct SyncOptions {
@@ -27,10 +46,14 @@ struct SyncOptions {
   // The bytes of the file's own fid that count, the end inclusive. Without an end: all.
   uint64_t minOff = 0;
   uint64_t maxOff = 0;
+  bool rangeSync = false;  // they count also without an end
   // What the server is to find, or else to refuse. 0 and null: anything.
   uint64_t verifyBlocks = 0;  // logical ones
   const Fid* verifyParent = nullptr;
   const SetattrMsg* sattr = nullptr;  // attributes to be changed with it
+  // As the object store syncs: sizes, blocks and the latest time of all fids are added to the
+  // attributes, and of a file with chunks that is to be confirmed only its own fid is synced.
+  bool foldAttrs = false;
 };
 
 // A file to be made without a name.
@@ -40,6 +63,16 @@ struct DanglingOptions {
   bool compress = false;
   const Fid* parent = nullptr;
   const CredentialsMsg* creds = nullptr;  // whose it is; null: the calling thread's user
+
+  bool isFilelet = false;                  // it is to become a chunk of another file,
+  std::optional<int64_t> chunkIndex = {};  // this one
+  std::optional<int> compressType = {};    // a FileCompressionType, in the place of `compress`
+  uint64_t* snapId = nullptr;              // set to the container's snapshot
 };
+
+// They are passed to tasks, within awaits.
+static_assert(std::is_trivially_copyable_v<ReadOptions> &&
+              std::is_trivially_copyable_v<SyncOptions> &&
+              std::is_trivially_copyable_v<DanglingOptions>);
 
 }  // namespace kivo::fs

@@ -1,7 +1,11 @@
 // Reads ranges of files from the file servers.
 
+#include <climits>
+
+#include "fs/client/fileclient/cc/base/client_stats.h"
 #include "fs/client/fileclient/cc/base/page_set.h"
 #include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/data/chunk_range.h"
@@ -32,8 +36,7 @@ class PieceReader {
   PieceReader(KivClient& client, const Inode* inode, const Fid& fid, uint64_t offset,
               std::span<const iovec> buffers, const ReadOptions& options,
               const std::string& name = {})
-      : client_(client),
-        inode_(inode),
+      : inode_(inode),
         fid_(fid),
         options_(options),
         buffers_(buffers),
@@ -52,30 +55,37 @@ class PieceReader {
     request_.set_clientid(ReadaheadClientId);
     request_.set_checkpermsforowner(true);
     request_.set_isnorecallforecvolume(true);
+    if (options.vcdList) {
+      request_.set_isoffloadread(true);
+      request_.mutable_offloadreadcookie()->set_cookie(options.offloadCookie);
+    }
+    if (options.tieredAccessToken) {
+      request_.set_tieredaccesstoken(*options.tieredAccessToken);
+      request_.set_tieredtokenexpirytime(options.tieredTokenExpiryTime);
+    }
   }
 
   // ESTALE at once when the fid is no longer that of the chunk.
-  [[nodiscard]] int Read() {
-    if (int err = client_.AddCredentials(request_.mutable_creds())) return err;
+  Task<int> Read(Op& op) {
+    if (int err = op.AddCredentials(request_.mutable_creds())) co_return err;
     const FsCall call{.procedure = FileReadMCProc,
                       .name = "Read",
                       .fid = fid_,
-                      .forceSoftMount = options_.forceSoftMount};
+                      .forceSoftMount = options_.forceSoftMount,
+                      .errIfDown = ENODEV};
+    const auto send = [this](Op& sender, const FsTry& attempt) { return Try(sender, attempt); };
+    const auto describe = [&] { return Describe(call); };
     for (int damaged = 0, undecrypted = 0;;) {
-      const auto send = [this](Op&, const FsTry& attempt) {
-        return Task<FsReply>::Ready(Send(attempt));
-      };
-      Op op(client_);
-      if (int err = op.Wait(RunFsCall(op, call, send, [&] { return Describe(call); }))) return err;
+      if (int err = co_await RunFsCall(op, call, &send, &describe)) co_return std::abs(err);
       const Outcome outcome = Place();
-      if (outcome == Outcome::kGood) return 0;
+      if (outcome == Outcome::kGood) co_return TellOfBlocks();
       const bool again =
           outcome == Outcome::kDamaged ? ++damaged < 2 : ++undecrypted <= kMaxDecryptRetries;
       KTRACE(Client, Err, "***Read: File %s, CRC FAILURE pfid %s, %s off %lu len %zu",
              inode_ ? inode_->name().c_str() : request_.filepath().c_str(),
              (inode_ ? inode_->primaryFid_ : fid_).Text().c_str(), fid_.Text().c_str(),
              request_.offset(), length_);
-      if (!again) return EIO;
+      if (!again) co_return EIO;
       request_.set_retryingoncrcfailure(true);
     }
   }
@@ -94,7 +104,7 @@ class PieceReader {
 
   // ---- Sending
 
-  FsReply Send(const FsTry& attempt) {
+  Task<FsReply> Try(Op& op, const FsTry& attempt) {
     request_.clear_shmsegid();
     request_.clear_shmindex();
     request_.clear_maxcompressortype();
@@ -107,29 +117,26 @@ class PieceReader {
     isLocal_ = attempt.numTries == 0 && !request_.retryingoncrcfailure() && !options_.forceRemote &&
                configuredLocalIO && attempt.binding->IsPeerOnSameHost() && BorrowPages();
     request_.set_isremote(!isLocal_);
-    int err;
-    bool lost = false;
-    if (isLocal_) {
-      err = RpcThr::SendRequest(attempt.binding, FileServerProgramId,
-                                attempt.procedure | kRpcNeverTimesOut, &request_, &response_,
-                                {.encryptProtobuf = false});
-      if (MayHaveArrived(err)) {  // and the server may write into them still
-        pages_.Abandon();
-        lost = isDirect_;
-        if (lost) *options_.buffersLost = true;
-      }
-    } else {
+    RpcCallOptions options{.encryptProtobuf = encrypt_ && !isLocal_};
+    if (!isLocal_) {
       if (encrypt_ && inode_ && inode_->encryptOnWire_) request_.set_wiresecurityenabled(true);
-      const auto setUp = [](void* self, uint32_t length, bool) {
+      options.iovSetup = [](void* self, uint32_t length, bool) {
         return static_cast<PieceReader*>(self)->BuffersFor(length);
       };
-      err = RpcThr::SendRequest(
-          attempt.binding, FileServerProgramId, attempt.procedure, &request_, &response_,
-          {.iovSetup = setUp, .iovSetupArg = this, .encryptProtobuf = encrypt_});
+      options.iovSetupArg = this;
+    }
+    const uint16_t procedure = attempt.procedure | (isLocal_ ? kRpcNeverTimesOut : 0);
+    const int err = co_await Send(op, attempt.binding, FileServerProgramId, procedure, &request_,
+                                  &response_, options);
+    bool lost = false;
+    if (isLocal_ && MayHaveArrived(err) && !shmem.HaveServersLeft()) {  // it may write still
+      pages_.Abandon();
+      lost = isDirect_;
+      if (lost) *options_.buffersLost = true;
     }
     const int status = err == 0 ? response_.status() : 0;
-    return {err, status,
-            /*last=*/lost || (status == ESTALE && inode_) || status == kErrTieredVolume};
+    co_return FsReply{err, status,
+                      /*last=*/lost || (status == ESTALE && inode_) || status == kErrTieredVolume};
   }
 
   // For the server to write into: a page for each that the piece touches. They are the buffers
@@ -216,8 +223,11 @@ class PieceReader {
           return true;
         });
       }
-      if (crc != block.crc()) return Outcome::kDamaged;
-      if (block.iscompressed()) {
+      if (crc != block.crc() && !options_.skipCRCCheck) return Outcome::kDamaged;
+      if (block.iscompressed() && options_.vcdList) {
+        if (block.length() > size) return Outcome::kDamaged;
+        if (!(isLocal_ && isDirect_)) target.CopyIn(source, block.length(), done);
+      } else if (block.iscompressed()) {
         if (!Expand(block, source, inPage, size, done, &target)) return Outcome::kDamaged;
       } else if (source && !(isLocal_ && isDirect_)) {
         target.CopyIn(source, size, done);
@@ -226,6 +236,15 @@ class PieceReader {
     }
     count_ = done;
     return Outcome::kGood;
+  }
+
+  int TellOfBlocks() const {
+    if (options_.postAttrLBlocks) *options_.postAttrLBlocks = response_.lblocks();
+    if (!options_.vcdList) return 0;
+    int& count = *options_.numVcdsIds;
+    if (response_.vcdlist_size() > options_.maxVcds - count) return EOVERFLOW;
+    for (const VcdAttr& vcd : response_.vcdlist()) options_.vcdList[count++] = vcd;
+    return 0;
   }
 
   // Whole blocks are compressed, also one of which the piece has only a part.
@@ -257,7 +276,6 @@ class PieceReader {
     return true;
   }
 
-  KivClient& client_;
   const Inode* const inode_;
   const Fid fid_;
   const ReadOptions& options_;
@@ -281,44 +299,65 @@ void Zero(std::span<const iovec> buffers) {
   for (const iovec& buffer : buffers) memset(buffer.iov_base, 0, buffer.iov_len);
 }
 
-}  // namespace
-
-int FileData::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> buffers, bool* eof,
-                      const ReadOptions& options) {
+// Clears the outputs. Gives the number of bytes wanted, or a negative error.
+int BeginRead(KivClient& client, std::span<const iovec> buffers, bool* eof,
+              const ReadOptions& options) {
   *eof = false;
   if (options.localBytes) *options.localBytes = 0;
+  if (options.numVcdsIds) *options.numVcdsIds = 0;
   const uint64_t wanted = SizeOf(buffers);
-  if (wanted == 0) return 0;
-  client().CheckAndUpdateAtime(inode);
-  client().CheckIfNewRpcsEnabled();
+  if (wanted > INT_MAX || (options.vcdList && !options.numVcdsIds)) return -EINVAL;
+  if (wanted != 0) client.CheckIfNewRpcsEnabled();
+  return static_cast<int>(wanted);
+}
+
+}  // namespace
+
+// Data that has moved to a tier ends the read with kErrTieredVolume.
+Task<int> ops::FileRead(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
+                        bool* eof, ReadOptions options) {
+  if (!options.vcdList && !buffers.empty()) (void)co_await CheckAndUpdateAtime(op, inode);
+  co_return co_await FrontEndRead(op, inode, startOff, buffers, eof, options);
+}
+
+Task<int> ops::FrontEndRead(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
+                            bool* eof, ReadOptions options) {
+  KivClient& client = op.client();
+  const int begun = BeginRead(client, buffers, eof, options);
+  if (begun <= 0) co_return begun;
+  const uint64_t wanted = begun;
 
   uint64_t length = wanted;
-  if (!client().isFuseClient_) {
+  if (!client.isFuseClient_ && !options.tieredAccessToken) {
     const uint64_t fileSize = inode.fileSize();
     length = startOff < fileSize ? std::min(length, fileSize - startOff) : 0;
   }
-  const uint64_t chunkSize = inode.fattr(&KivClntFileAttr::chunkSize);
+  const uint64_t chunkSize =
+      options.tieredAccessToken ? 0 : inode.fattr(&KivClntFileAttr::chunkSize);
   const bool dataInPrimaryFid = inode.fattr(&KivClntFileAttr::dataInPrimaryFid);
 
   IOVHandler whole;
   whole.Init(buffers, wanted);
   std::vector<iovec> vecs(buffers.size());
-  SecondaryFid* hint = options.hint;
   uint64_t done = 0;
   for (bool wasStale = false; done < length;) {
     const uint64_t at = startOff + done;
     const ChunkPiece piece = NextPiece(chunkSize, dataInPrimaryFid, at, length - done);
     int used = 0;
-    if (int err = whole.Map(done, piece.length, vecs, &used)) return -err;
+    if (int err = whole.Map(done, piece.length, vecs, &used)) co_return -err;
     const std::span<const iovec> part = std::span(vecs).first(used);
 
-    Fid fid;
+    Fid fid = inode.primaryFid_;
     bool pastEnd = false;
-    if (int err = client().fidmap_->GetFidForOffset(inode, at, false, &fid,
-                                                    wasStale ? nullptr : hint, &pastEnd)) {
+    int err = 0;
+    if (!options.readFromFid) {
+      err = co_await client.fidmap_->GetFidForOffset(op, inode, at, false, &fid, options.hint,
+                                                     &pastEnd);
+    }
+    if (err != 0) {
       KTRACE(Client, Err, "Read: Failed for file %s, fid %s off %lu len %lu, error %d",
              inode.name().c_str(), inode.primaryFid_.Text().c_str(), at, piece.length, err);
-      return -err;
+      co_return -std::abs(err);
     }
     if (pastEnd) break;
     if (fid.cid == 0) {
@@ -326,21 +365,22 @@ int FileData::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> bu
       done += piece.length;
       continue;
     }
-    PieceReader reader(client(), &inode, fid, piece.offset, part, options);
-    const int err = reader.Read();
+    PieceReader reader(client, &inode, fid, piece.offset, part, options);
+    err = co_await reader.Read(op);
     if (err == ESTALE && !wasStale) {  // the chunk may have moved to another fid
-      client().fidmap_->ClearEntryForOffset(inode, at);
+      client.fidmap_->ClearEntryForOffset(inode, at);
+      if (options.hint) *options.hint = {};
       wasStale = true;
       continue;
     }
     if (err == kErrTieredVolume && reader.response().volid() != 0) {
-      client().cidCache_->SetVolIdForCid(fid.cid, reader.response().volid());
+      client.cidCache_->SetVolIdForCid(fid.cid, reader.response().volid());
     }
     if (err != 0) {
       KTRACE(Client, Err, "Read failed for file %s, error %s(%d), off %lu len %lu for fid %s",
              inode.name().c_str(), STRERROR(err), err, piece.offset, piece.length,
              fid.Text().c_str());
-      return -err;
+      co_return -err;
     }
     wasStale = false;
     if (options.localBytes && reader.isLocal()) *options.localBytes += reader.count();
@@ -348,44 +388,61 @@ int FileData::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> bu
     if (reader.count() < piece.length) break;
   }
   *eof = done < wanted;
-  return static_cast<int>(done);
+  clientStats.load()->client.yormReadSize += done;
+  co_return static_cast<int>(done);
 }
 
-int FileData::ReadRPC(const Fid& fid, const std::string& name, uint64_t startOff,
-                      std::span<const iovec> buffers, bool* eof, InodeRef* file,
-                      const ReadOptions& options) {
-  *eof = false;
-  if (options.localBytes) *options.localBytes = 0;
-  const uint64_t wanted = SizeOf(buffers);
-  if (wanted == 0) return 0;
-  client().CheckIfNewRpcsEnabled();
-  const uint64_t asked = client().itab_->changes();
-  PieceReader reader(client(), nullptr, fid, startOff, buffers, options, name);
-  if (int err = reader.Read()) {
+Task<int> ops::FrontEndRead(Op& op, Fid fid, std::string name, uint64_t startOff,
+                            std::span<const iovec> buffers, bool* eof, InodeRef* file,
+                            ReadOptions options) {
+  KivClient& client = op.client();
+  const int begun = BeginRead(client, buffers, eof, options);
+  if (begun <= 0) co_return begun;
+  const uint64_t wanted = begun;
+  const uint64_t asked = client.itab_->changes();
+  PieceReader reader(client, nullptr, fid, startOff, buffers, options, name);
+  if (int err = co_await reader.Read(op)) {
     KTRACE(Client, Err, "Read failed for file %s, error %s(%d), off %lu len %lu for fid %s",
            name.c_str(), STRERROR(err), err, startOff, wanted, fid.Text().c_str());
-    return -err;
+    co_return -err;
   }
   const uint64_t done = reader.count();
   const uint64_t localBytes = reader.isLocal() ? done : 0;
   const ReadFileResponse& found = reader.response();
   int more = 0;
   *eof = done < wanted;
-  if (found.has_attr() && found.has_child()) {
-    *file = client().itab_->CreateOrUpdate(name.empty() ? fid : Fid(found.child()),
-                                           {found.attr(), asked}, InodeTab::Update::kTouch);
+  clientStats.load()->client.yormReadSize += done;
+  if (file && found.has_attr() && found.has_child()) {
+    *file = client.itab_->CreateOrUpdate(name.empty() ? fid : Fid(found.child()),
+                                         {found.attr(), asked}, InodeTab::Update::kTouch);
     // The fid of a file holds no more than its beginning, as a rule.
     if (done < wanted && startOff + done < (*file)->fileSize()) {
       IOVHandler whole;
       whole.Init(buffers, wanted);
       std::vector<iovec> rest(buffers.size());
       int used = 0;
-      if (int err = whole.Map(done, wanted - done, rest, &used)) return -err;
-      more = ReadRPC(**file, startOff + done, std::span(rest).first(used), eof, options);
+      if (int err = whole.Map(done, wanted - done, rest, &used)) co_return -err;
+      more =
+          co_await FileRead(op, **file, startOff + done, std::span(rest).first(used), eof, options);
     }
   }
   if (options.localBytes) *options.localBytes += localBytes;
-  return more < 0 ? more : static_cast<int>(done) + more;
+  co_return more < 0 ? more : static_cast<int>(done) + more;
+}
+
+int FileData::ReadRPC(Inode& inode, uint64_t startOff, std::span<const iovec> buffers, bool* eof,
+                      const ReadOptions& options) {
+  Op op(client());
+  return SyncWrapper::Count(op, inode.primaryFid_,
+                            ops::FileRead(op, inode, startOff, buffers, eof, options));
+}
+
+int FileData::ReadRPC(const Fid& fid, const std::string& name, uint64_t startOff,
+                      std::span<const iovec> buffers, bool* eof, InodeRef* file,
+                      const ReadOptions& options) {
+  Op op(client());
+  return SyncWrapper::Count(
+      op, fid, ops::FrontEndRead(op, fid, name, startOff, buffers, eof, file, options));
 }
 
 }  // namespace kivo::fs

@@ -1,4 +1,5 @@
 // Makes what was written to a file durable.
+#include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
@@ -9,81 +10,138 @@
 #include "fs/proto/fileserver.pb.h"
 
 namespace kivo::fs {
+namespace {
 
-// Calls sync(fid) for all that hold bytes of the file, its own fid last.
-template <class Sync>
-static int ForEachFid(KivClient& client, const Inode& inode, Sync sync) {
+constexpr size_t kSyncsAtOnce = 4;
+
+// Those that hold bytes of the file, beside its own.
+Task<int> ListChunkFids(Op& op, const Inode& inode, std::vector<Fid>* fids) {
+  if (inode.fattr(&KivClntFileAttr::fileType) == FTFilelet) co_return 0;
   const uint64_t chunkSize = inode.fattr(&KivClntFileAttr::chunkSize);
-  if (chunkSize != 0) {
-    // The first chunk has a fid of its own, too, for what does not lie in the file's.
-    for (uint64_t offset = std::min(ClusterSize, chunkSize - 1);;
-         offset = (offset / chunkSize + 1) * chunkSize) {
-      Fid fid;
-      bool eof = false;
-      if (int err = client.fidmap_->GetFidForOffset(inode, offset, false, &fid, nullptr, &eof)) {
-        return err;
-      }
-      if (eof) break;
-      if (fid.cid == 0 || fid == inode.primaryFid_) continue;
-      if (int err = sync(fid)) return err;
+  // The first chunk has a fid of its own, too, for what does not lie in the file's.
+  for (uint64_t offset = std::min(ClusterSize, chunkSize - 1);;
+       offset = (offset / chunkSize + 1) * chunkSize) {
+    Fid fid;
+    bool eof = false;
+    if (int err = co_await op.client().fidmap_->GetFidForOffset(op, inode, offset, false, &fid,
+                                                                nullptr, &eof)) {
+      KTRACE(Client, Err, "GetNextChunkFid failed with error %s(%d) for fid %s", STRERROR(err), err,
+             inode.primaryFid_.Text().c_str());
+      co_return err;
     }
+    if (fid.cid != 0 && fid != inode.primaryFid_) fids->push_back(fid);
+    if (eof || chunkSize == 0) co_return 0;
   }
-  return sync(inode.primaryFid_);
 }
 
-static int SendSync(KivClient& client, const Fid& fid, SyncFileAndConfirmRequest* request,
-                    SyncFileAndConfirmResponse* response) {
-  fid.Put(request->mutable_fid());
-  const int err = CallFileServer(
-      client, {SyncFileAndConfirmProc, "SyncFileAndConfirmProc", fid, true}, request, response);
-  if (err != 0) {
+// Adds what the server of one fid told to what is known of the whole file.
+void Fold(const AttrMsg& part, bool isPrimary, AttrMsg* whole) {
+  if (part.has_lblocks()) whole->set_lblocks(whole->lblocks() + part.lblocks());
+  if (part.has_nblocks()) whole->set_nblocks(whole->nblocks() + part.nblocks());
+  if (part.has_size() && !(isPrimary && whole->has_size())) {
+    whole->set_size(whole->size() + part.size());
+  }
+  if (part.has_mtime() &&
+      (!whole->has_mtime() || TimeFromMsg(whole->mtime()) < TimeFromMsg(part.mtime()))) {
+    *whole->mutable_mtime() = part.mtime();
+  }
+}
+
+// One fid of the file `primary`. Only the request for that one itself has the options.
+Task<int> SyncFid(Op& op, const Fid& fid, const Fid& primary, const SyncOptions& options,
+                  AttrMsg* respAttr) {
+  SyncFileAndConfirmRequest request;
+  SyncFileAndConfirmResponse response;
+  fid.Put(request.mutable_fid());
+  if (respAttr || options.foldAttrs) request.set_needrespattrs(respAttr != nullptr);
+  if (fid == primary) {
+    request.set_confirmcreate(options.confirmCreate);
+    if (options.rangeSync || options.maxOff != 0) {
+      request.set_minoff(options.minOff);
+      request.set_maxoff(options.maxOff);
+    }
+    if (options.verifyBlocks != 0) request.set_verifynumlogicalblocks(options.verifyBlocks);
+    if (options.verifyParent) options.verifyParent->Put(request.mutable_verifyparent());
+    if (options.sattr) *request.mutable_sattr() = *options.sattr;
+  }
+  const uint64_t asked = op.client().itab_->changes();
+  const FsCall call{SyncFileAndConfirmProc, "SyncFileAndConfirmProc", fid, true};
+  if (int err = co_await CallFileServer(op, call, &request, &response)) {
     KTRACE(Client, Err, "SyncFileAndConfirmProc, failed for fid %s, error %d(%s)",
            fid.Text().c_str(), err, STRERROR(err));
+    if (options.foldAttrs) {
+      KTRACE(Client, Err, "DoSyncFileChunk failed error %s(%d) for fid %s on  filelet %s",
+             STRERROR(err), err, primary.Text().c_str(), fid.Text().c_str());
+    }
+    co_return err;
   }
-  return err;
+  if (!respAttr || !response.has_postopattr()) co_return 0;
+  if (options.foldAttrs) {
+    Fold(response.postopattr(), fid == primary, respAttr);
+  } else {
+    *respAttr = response.postopattr();
+    op.client().itab_->Refresh(fid, {*respAttr, asked});
+  }
+  co_return 0;
+}
+
+Task<int> SyncWithoutConfirming(Op& op, Fid fid) {
+  SyncFileRequest request;
+  SyncFileResponse response;
+  fid.Put(request.mutable_node());
+  request.set_invalcache(false);
+  request.set_needrespattrs(false);
+  const FsCall call{SyncFileProc, "SyncFileProc", fid, true};
+  co_return co_await CallFileServer(op, call, &request, &response);
+}
+
+}  // namespace
+
+Task<int> ops::SyncFileAndConfirm(Op& op, Fid fid, SyncOptions options, AttrMsg* respAttr) {
+  co_return co_await SyncFid(op, fid, fid, options, respAttr);
+}
+
+// The file's own fid comes last: it is confirmed only when all else is durable.
+Task<int> ops::SyncFileAndConfirm(Op& op, Inode& inode, SyncOptions options, AttrMsg* respAttr) {
+  // Bytes that were lost on their way are no less lost for a sync of the others.
+  if (int err = co_await inode.FlushBuffers(op)) co_return err;
+  const Fid& primary = inode.primaryFid_;
+  std::vector<Fid> chunks;
+  if (!options.foldAttrs || !options.confirmCreate ||
+      inode.fattr(&KivClntFileAttr::chunkSize) == 0) {
+    if (int err = co_await ListChunkFids(op, inode, &chunks)) co_return err;
+  }
+  AttrMsg* chunkAttr = options.foldAttrs ? respAttr : nullptr;
+  const auto sync = [&](Op& child, size_t i) {
+    return SyncFid(child, chunks[i], primary, options, chunkAttr);
+  };
+  if (int err = co_await Parallel(op, chunks.size(), kSyncsAtOnce, sync)) co_return err;
+  if (options.foldAttrs && !inode.fattr(&KivClntFileAttr::dataInPrimaryFid)) respAttr = nullptr;
+  co_return co_await SyncFid(op, primary, primary, options, respAttr);
+}
+
+Task<int> ops::SyncFile(Op& op, const Inode& inode) {
+  std::vector<Fid> chunks;
+  if (int err = co_await ListChunkFids(op, inode, &chunks)) co_return err;
+  const auto sync = [&](Op& child, size_t i) { return SyncWithoutConfirming(child, chunks[i]); };
+  if (int err = co_await Parallel(op, chunks.size(), kSyncsAtOnce, sync)) co_return err;
+  co_return co_await SyncWithoutConfirming(op, inode.primaryFid_);
 }
 
 int FileData::SyncFileAndConfirm(const Fid& fid, const SyncOptions& options, AttrMsg* respAttr) {
-  SyncFileAndConfirmRequest request;
-  SyncFileAndConfirmResponse response;
-  request.set_confirmcreate(options.confirmCreate);
-  if (respAttr) request.set_needrespattrs(true);
-  if (options.maxOff != 0) {
-    request.set_minoff(options.minOff);
-    request.set_maxoff(options.maxOff);
-  }
-  if (options.verifyBlocks != 0) request.set_verifynumlogicalblocks(options.verifyBlocks);
-  if (options.verifyParent) options.verifyParent->Put(request.mutable_verifyparent());
-  if (options.sattr) *request.mutable_sattr() = *options.sattr;
-  const uint64_t asked = client().itab_->changes();
-  if (int err = SendSync(client(), fid, &request, &response)) return err;
-  if (respAttr && response.has_postopattr()) {
-    *respAttr = response.postopattr();
-    client().itab_->Refresh(fid, {*respAttr, asked});
-  }
-  return 0;
+  Op op(client());
+  return op.Wait(ops::SyncFileAndConfirm(op, fid, options, respAttr));
 }
 
 int FileData::SyncFileAndConfirm(Inode& inode, const SyncOptions& options, AttrMsg* respAttr) {
-  // Bytes that were lost on their way are no less lost for a sync of the others.
-  if (int err = inode.FlushBuffers()) return err;
-  return ForEachFid(client(), inode, [&](const Fid& fid) {
-    if (fid == inode.primaryFid_) return SyncFileAndConfirm(fid, options, respAttr);
-    SyncFileAndConfirmRequest request;
-    SyncFileAndConfirmResponse response;
-    return SendSync(client(), fid, &request, &response);
-  });
+  Op op(client());
+  return SyncWrapper::Run(op, inode.primaryFid_,
+                          ops::SyncFileAndConfirm(op, inode, options, respAttr));
 }
 
 int FileData::SyncFile(const Inode& inode) {
-  return ForEachFid(client(), inode, [&](const Fid& fid) {
-    SyncFileRequest request;
-    SyncFileResponse response;
-    fid.Put(request.mutable_node());
-    request.set_invalcache(false);
-    request.set_needrespattrs(false);
-    return CallFileServer(client(), {SyncFileProc, "SyncFileProc", fid, true}, &request, &response);
-  });
+  Op op(client());
+  return op.Wait(ops::SyncFile(op, inode));
 }
 
 }  // namespace kivo::fs

@@ -31,32 +31,42 @@ uint32_t TakeFids(const Response& response, std::span<Fid> fids, uint32_t* first
 
 }  // namespace
 
-int FileData::CreateDanglingWithTimeout(uint32_t cid, const DanglingOptions& options, Fid* made) {
+Task<int> ops::CreateDangling(Op& op, uint32_t cid, DanglingOptions options, Fid* made) {
   CreateDanglingWithTimeoutRequest request;
   CreateDanglingWithTimeoutResponse response;
-  if (options.creds) {
-    *request.mutable_creds() = *options.creds;
-  } else if (int err = client().AddCredentials(request.mutable_creds())) {
-    return err;
-  }
+  if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
   request.set_cid(cid);
-  request.set_ftype(FTRegular);
+  request.set_ftype(options.isFilelet ? FTFilelet : FTRegular);
   request.set_fsubtype(options.subtype);
   request.set_deleteaftersecs(kDeleteAfterSecs);
   request.set_deleteflags(DeleteTypeMe);
   request.set_needrespattrs(false);
+  if (options.chunkIndex) request.set_chunkindex(*options.chunkIndex);
   if (options.parent) options.parent->Put(request.mutable_parent());
   SetattrMsg* attr = request.mutable_sattr();
   SetOwner(request.creds(), attr);
   attr->set_chunksize(options.chunkSize);
-  attr->set_cancompress(options.compress);
-  if (options.compress) attr->set_compressortype(FCT_LZ4);
-  const int err = CallFileServer(
-      client(),
-      {CreateDanglingWithTimeoutProc, "CreateDanglingWithTimeoutProc", Fid(cid, 0, 0), true},
-      &request, &response);
-  if (err == 0) *made = response.child();
-  return err;
+  const int compressor = options.compressType.value_or(options.compress ? FCT_LZ4 : FCT_OFF);
+  if (compressor != FCT_OFF || !options.compressType) attr->set_cancompress(compressor != FCT_OFF);
+  if (compressor != FCT_OFF) attr->set_compressortype(static_cast<FileCompressionType>(compressor));
+
+  const FsCall call{CreateDanglingWithTimeoutProc, "CreateDanglingWithTimeoutProc", Fid(cid, 0, 0),
+                    true};
+  int err = co_await CallFileServer(op, call, &request, &response);
+  if (err == 0 && response.child().cid() == 0) err = EIO;
+  *made = err == 0 ? Fid(response.child()) : Fid();
+  if (err != 0) {
+    KTRACE(Client, Err, "CreateDanglingWT failed with error %s(%d) for fid %s", STRERROR(err), err,
+           Fid(request.parent()).Text().c_str());
+  } else if (options.snapId) {
+    *options.snapId = response.snapid();
+  }
+  co_return err;
+}
+
+int FileData::CreateDanglingWithTimeout(uint32_t cid, const DanglingOptions& options, Fid* made) {
+  Op op(client(), options.creds);
+  return op.Wait(ops::CreateDangling(op, cid, options, made));
 }
 
 int FileData::CreateConfirm(const Fid& fid) {

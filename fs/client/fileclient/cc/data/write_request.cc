@@ -1,6 +1,8 @@
 // Sends the bytes of write buffers to the file servers.
+#include "fs/client/fileclient/cc/base/client_stats.h"
 #include "fs/client/fileclient/cc/base/shmem.h"
 #include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
@@ -71,23 +73,29 @@ bool VerifyCRCWriteReq(const WriteFileRequest& request, std::span<const iovec> d
 
 }  // namespace
 
-int FileData::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
-                         std::span<const iovec> data, uint64_t offsetInPrimary,
-                         bool* releaseShmPages) {
-  client().CheckIfNewRpcsEnabled();
-  request->set_needrespattrs(true);
-  request->set_checkpermsforowner(!client().isFuseClient_);
+Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
+                          std::span<const iovec> data, uint64_t offsetInPrimary,
+                          bool* releaseShmPages, bool skipAttrUpdate, bool negatesNoServer) {
+  if (releaseShmPages) *releaseShmPages = true;
+  if (!request->has_creds()) {
+    if (int err = op.AddCredentials(request->mutable_creds())) co_return err;
+  }
+  op.client().CheckIfNewRpcsEnabled();
+  request->set_needrespattrs(!skipAttrUpdate);
+  request->set_checkpermsforowner(!op.client().isFuseClient_);
   WriteFileResponse response;
+  bool noServer = false;
   const FsCall call{
       .procedure = FileWriteMCProc,
       .name = "Write",
       .fid = request->fid(),
       .isUpdate = true,
-      .needsNewer = !CompressionType::Equal(request->compressortype(), CompressionType::LZF)};
-  const bool encrypt = client().securityEnabled_ && inode.IsWireSecurityEnabled();
+      .needsNewer = !CompressionType::Equal(request->compressortype(), CompressionType::LZF),
+      .foundNoServer = &noServer};
+  const bool encrypt = op.client().securityEnabled_ && inode.IsWireSecurityEnabled();
   SealedData sealed;
   bool isSpoilt = false;
-  const auto send = [&](const FsTry& attempt) {
+  const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
     const bool isLocal =
         allPagesFromShm && configuredLocalIO && attempt.binding->IsPeerOnSameHost();
     request->set_isremote(!isLocal);
@@ -98,31 +106,41 @@ int FileData::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPagesF
     RpcCallOptions options{.encryptProtobuf = encrypt && !isLocal};
     if (!isLocal) options.requestData = data;
     if (options.encryptProtobuf) {
-      if (int err = sealed.Seal(*attempt.binding, data)) return FsReply{err, 0, /*last=*/true};
+      if (int err = sealed.Seal(*attempt.binding, data)) {
+        KTRACE(Client, Err, "Encryption failed with return code %d for fid %s", err,
+               call.fid.Text().c_str());
+        co_return FsReply{err, 0, /*last=*/true};
+      }
       sealed.Describe(request);
       options.requestData = sealed.data();
     }
     // As long as a server of this host may read the pages, nobody else gets them.
     const uint16_t procedure = attempt.procedure | (isLocal ? kRpcNeverTimesOut : 0);
-    const int err = RpcThr::SendRequest(attempt.binding, FileServerProgramId, procedure, request,
-                                        &response, options);
-    if (isLocal && MayHaveArrived(err)) *releaseShmPages = false;
+    const int err = co_await Send(sender, attempt.binding, FileServerProgramId, procedure, request,
+                                  &response, options);
+    if (isLocal && releaseShmPages && MayHaveArrived(err) && !shmem.HaveServersLeft()) {
+      *releaseShmPages = false;
+    }
     const int status = err ? 0 : response.status();
     // The server may have got other bytes than those that were checked in here, or they are no
     // longer the same: then no other try helps.
     isSpoilt = status == kErrServerRetry && !VerifyCRCWriteReq(*request, data);
-    return FsReply{err, status, /*last=*/isSpoilt};
+    co_return FsReply{err, status, /*last=*/isSpoilt};
   };
-  Op op(client());
-  const auto sendNow = [&](Op&, const FsTry& attempt) {
-    return Task<FsReply>::Ready(send(attempt));
-  };
-  if (int err = op.Wait(RunFsCall(op, call, sendNow, [&] { return DescribeFsCall(call); }))) {
-    if (!isSpoilt) return err;
+  const auto describe = [&] { return DescribeFsCall(call); };
+  if (int err = co_await RunFsCall(op, call, &send, &describe)) {
+    if (noServer) {
+      KTRACE(Client, Err, "write failed for file %s, no server found for cid %u",
+             inode.name().c_str(), call.fid.cid);
+      co_return negatesNoServer ? -std::abs(err) : err;
+    }
+    constexpr int kInvalidCrc = 52;
+    if (!isSpoilt && err != kInvalidCrc) co_return err;
     KTRACE(Client, Err, "write failed for file %s, because the crc is invalid on the data pages",
            inode.name().c_str());
-    return EIO;
+    co_return isSpoilt ? EIO : err;
   }
+  clientStats.load()->client.yormWriteSize += request->count();
 
   // The reply's size is not that of the whole file.
   AttrMsg* attr = response.mutable_postopattr();
@@ -135,11 +153,26 @@ int FileData::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPagesF
 
   const bool isInFile =
       inode.fattr(&KivClntFileAttr::dataInPrimaryFid) && offsetInPrimary < ClusterSize;
-  if (!isInFile && !response.islastfilelet()) {
-    client().idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETMTIME,
-                                                      request->creds());
+  if (isInFile || response.islastfilelet()) co_return 0;
+  if (!op.waits()) {
+    if (g_isQuon || inode.fattr(&KivClntFileAttr::chunkSize) == 0) co_return 0;
+    // The bytes have arrived, so a failure only leaves the time for later.
+    const Op::ActingAs asWriter(op, request->creds());
+    const int err = co_await inode.SetMtime(op);
+    if (err == 0) co_return 0;
   }
-  return 0;
+  op.client().idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETMTIME,
+                                                       request->creds());
+  co_return 0;
+}
+
+int FileData::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
+                         std::span<const iovec> data, uint64_t offsetInPrimary,
+                         bool* releaseShmPages) {
+  Op op(client());
+  return SyncWrapper::Run(
+      op, inode.primaryFid_,
+      ops::DoWriteRPC(op, inode, request, allPagesFromShm, data, offsetInPrimary, releaseShmPages));
 }
 
 }  // namespace kivo::fs

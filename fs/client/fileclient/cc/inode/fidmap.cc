@@ -3,6 +3,7 @@
 #include <array>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/common/trace/trace.h"
@@ -10,22 +11,33 @@
 
 namespace kivo::fs {
 
-struct Fidmap::FidEntry {
-  std::array<Fid, MaxFids> fids;
-  uint64_t valid = 0;       // a bit for each that is known
-  uint32_t entryCTime = 0;  // since when, in seconds
-
-  bool filling = false;  // somebody asks the server; all others wait
-  std::condition_variable filled;
-
-  std::list<Key>::iterator lru;
-};
-
 struct Fidmap::Place {
   uint64_t chunkIdx;
   Key key;
   size_t idx;  // in the entry
   uint64_t bit() const { return uint64_t{1} << idx; }
+};
+
+struct Fidmap::FidEntry {
+  // What is a hole for readers, a writer has yet to make.
+  bool Knows(const Place& place, bool isUpdate) {
+    if (entryCTime + FidEntryTimeout <= NowSecs()) valid = 0;
+    return (valid & place.bit()) && !(isUpdate && fids[place.idx].cid == 0);
+  }
+  void Tell(const Place& place, Fid* fid, SecondaryFid* sfid) const {
+    *fid = fids[place.idx];
+    // A hint never grows old, so it must be true for good.
+    if (sfid && fid->cid != 0) *sfid = {place.chunkIdx, *fid};
+  }
+
+  std::array<Fid, MaxFids> fids;
+  uint64_t valid = 0;       // a bit for each that is known
+  uint32_t entryCTime = 0;  // since when, in seconds
+
+  bool filling = false;  // somebody asks the server; all others wait
+  Condition filled;
+
+  std::list<Key>::iterator lru;
 };
 
 bool Fidmap::Locate(const Inode& inode, uint64_t offset, Place* place) {
@@ -41,65 +53,86 @@ bool Fidmap::Locate(const Inode& inode, uint64_t offset, Place* place) {
   return true;
 }
 
-int Fidmap::GetFidForOffset(const Inode& inode, uint64_t offset, bool isUpdate, Fid* fid,
-                            SecondaryFid* sfid, bool* eof) {
+Task<int> Fidmap::GetFidForOffset(Op& op, const Inode& inode, uint64_t offset, bool isUpdate,
+                                  Fid* fid, SecondaryFid* sfid, bool* eof) {
+  KTRACE(Fidmap, Debug, "GetFidForOffset: File %s, Looking for fid at offset %lu",
+         inode.name().c_str(), offset);
   if (eof) *eof = false;
   // Chunks end where pages do. By a size that can't be, the bytes would go astray.
-  if (inode.fattr(&KivClntFileAttr::chunkSize) % BlockSize != 0) return EIO;
+  if (inode.fattr(&KivClntFileAttr::chunkSize) % BlockSize != 0) return Task<int>::Ready(EIO);
   Place place;
   if (!Locate(inode, offset, &place)) {
     *fid = inode.primaryFid_;
-    return 0;
-  }
-  if (sfid && sfid->chunkIdx == place.chunkIdx) {
+  } else if (sfid && sfid->chunkIdx == place.chunkIdx) {
     *fid = sfid->fid;
-    return 0;
+  } else {
+    std::lock_guard lock(mtx_);
+    const std::shared_ptr<FidEntry> entry = FindOrMake(place.key);
+    if (entry->filling || !entry->Knows(place, isUpdate)) {
+      return Ask(op, inode, place, isUpdate, fid, sfid, eof);
+    }
+    entry->Tell(place, fid, sfid);
   }
+  return Task<int>::Ready(0);
+}
 
+// Asks the server, unless somebody else has meanwhile.
+Task<int> Fidmap::Ask(Op& op, const Inode& inode, Place place, bool isUpdate, Fid* fid,
+                      SecondaryFid* sfid, bool* eof) {
   std::unique_lock lock(mtx_);
   std::shared_ptr<FidEntry> entry = FindOrMake(place.key);
   while (entry->filling) {
-    entry->filled.wait(lock, [&] { return !entry->filling; });
+    (void)co_await entry->filled.Wait(op, lock);
     entry = FindOrMake(place.key);
   }
-  if (entry->entryCTime + FidEntryTimeout <= NowSecs()) entry->valid = 0;
-  // What is a hole for readers, a writer has yet to make.
-  if (!(entry->valid & place.bit()) || (isUpdate && entry->fids[place.idx].cid == 0)) {
+  if (!entry->Knows(place, isUpdate)) {
+    // Nobody else looks at the fids of an entry that is being filled.
     entry->filling = true;
     lock.unlock();
     uint64_t fetched = 0;
-    std::array<Fid, MaxFids> fids;
     int err;
     if (isUpdate) {
-      err = client_.AllocateFid(inode, place.chunkIdx, &fids[place.idx]);
+      err = co_await ops::AllocateFid(op, inode, place.chunkIdx, &entry->fids[place.idx]);
     } else {
-      err = client_.FetchFidsForChunks(inode, place.chunkIdx - place.idx, fids, &fetched);
+      err = co_await ops::FetchFidsForChunks(op, &inode, inode.primaryFid_,
+                                             place.chunkIdx - place.idx, entry->fids, &fetched);
     }
     lock.lock();
     entry->filling = false;
-    entry->filled.notify_all();
-    if (err != 0) return err;
-
+    entry->filled.NotifyAll();
+    if (err != 0) co_return err;
     if (!isUpdate || entry->valid == 0) entry->entryCTime = NowSecs();
-    if (isUpdate) {
-      entry->fids[place.idx] = fids[place.idx];
-      entry->valid |= place.bit();
-    } else {
-      entry->fids = fids;
-      entry->valid = fetched;
-    }
+    entry->valid = isUpdate ? entry->valid | place.bit() : fetched;
   }
+  if (entry->valid & place.bit()) {
+    entry->Tell(place, fid, sfid);
+  } else if (eof) {
+    *eof = true;
+  }
+  co_return 0;
+}
 
-  if (!(entry->valid & place.bit())) {
-    if (eof) *eof = true;
-    return 0;
-  }
-  *fid = entry->fids[place.idx];
-  // A hint never grows old, so it must be true for good.
-  if (sfid && fid->cid != 0) *sfid = {place.chunkIdx, *fid};
-  KTRACE(Fidmap, Debug, "GetFidForOffset: File %s, offset %llu is in %s", inode.name().c_str(),
-         static_cast<unsigned long long>(offset), fid->Text().c_str());
-  return 0;
+int Fidmap::GetFidForOffset(const Inode& inode, uint64_t offset, bool isUpdate, Fid* fid,
+                            SecondaryFid* sfid, bool* eof) {
+  Op op(client_);
+  return SyncWrapper::Run(op, inode.primaryFid_,
+                          GetFidForOffset(op, inode, offset, isUpdate, fid, sfid, eof));
+}
+
+int Fidmap::GetFidForOffsetSyncWrapper(const Inode& inode, uint64_t offset, bool isUpdate, Fid* fid,
+                                       SecondaryFid* sfid, bool* eof) {
+  Op op(client_);
+  return SyncWrapper::Run(op, inode.primaryFid_,
+                          GetFidForOffset(op, inode, offset, isUpdate, fid, sfid, eof),
+                          /*onQueue=*/true);
+}
+
+void Fidmap::GetFidForOffset(const Inode& inode, uint64_t offset, bool isUpdate, Fid* fid,
+                             SecondaryFid* sfid, bool* eof, const CredentialsMsg* creds,
+                             CallbackFunc cb, void* cbArg, Op* wa) {
+  if (!Enter(wa, client_, creds, cb, cbArg)) return;
+  wa->Start(QueueOf(inode.primaryFid_),
+            GetFidForOffset(*wa, inode, offset, isUpdate, fid, sfid, eof), cb, cbArg);
 }
 
 // With the mutex held.

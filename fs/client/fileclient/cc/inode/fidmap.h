@@ -2,7 +2,6 @@
 // the file server tells, and which this map remembers for a minute.
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 #include <list>
 #include <map>
@@ -11,6 +10,7 @@
 #include <tuple>
 
 #include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/fileclient/cc/base/op.h"
 
 namespace kivo::fs {
 
@@ -37,6 +37,15 @@ class Fidmap {
   // is set.
   [[nodiscard]] int GetFidForOffset(const Inode& inode, uint64_t offset, bool isUpdate, Fid* fid,
                                     SecondaryFid* sfid = nullptr, bool* eof = nullptr);
+  Task<int> GetFidForOffset(Op& op, const Inode& inode, uint64_t offset, bool isUpdate, Fid* fid,
+                            SecondaryFid* sfid = nullptr, bool* eof = nullptr);
+  // Calls back inside the call when the answer is known, else on the file's queue.
+  void GetFidForOffset(const Inode& inode, uint64_t offset, bool isUpdate, Fid* fid,
+                       SecondaryFid* sfid, bool* eof, const CredentialsMsg* creds, CallbackFunc cb,
+                       void* cbArg, Op* wa);
+  // Waits for that, in any process.
+  [[nodiscard]] int GetFidForOffsetSyncWrapper(const Inode& inode, uint64_t offset, bool isUpdate,
+                                               Fid* fid, SecondaryFid* sfid, bool* eof);
 
   // Forgets the fid of one byte's chunk, or those of a whole file.
   void ClearEntryForOffset(const Inode& inode, uint64_t offset);
@@ -51,6 +60,8 @@ class Fidmap {
   struct Place;
   static bool Locate(const Inode& inode, uint64_t offset, Place* place);
 
+  Task<int> Ask(Op& op, const Inode& inode, Place place, bool isUpdate, Fid* fid,
+                SecondaryFid* sfid, bool* eof);
   std::shared_ptr<FidEntry> FindOrMake(const Key& key);
   void Remove(Entries::iterator entry);
 

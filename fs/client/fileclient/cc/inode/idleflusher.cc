@@ -10,6 +10,7 @@
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
 
@@ -72,58 +73,64 @@ void IdleFlusherList::FlushIdleBuffers(uint32_t listedUntil) {
 void IdleFlusherList::EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type,
                                              const CredentialsMsg& user) {
   constexpr uint32_t kDelaySecs = 3;
-  const uint32_t egid = user.gids().empty() ? kNoGroup : user.gids(0);
   {
     std::lock_guard lock(deferredOpLock_);
     Inode::DeferredOp& state = inode.deferredOps_[static_cast<size_t>(type)];
     if (state.pending != 0) return;  // that one is yet to be sent and covers this change, too
     state.pending = ++lastOpId_;
-    deferredOps_.emplace(lastOpId_, InodeDeferredOp{InodeRef::Of(inode), type, user.uid(), egid,
-                                                    NowSecs() + kDelaySecs});
+    deferredOps_.emplace(
+        lastOpId_, InodeDeferredOp{InodeRef::Of(inode), type,
+                                   std::make_shared<CredentialsMsg>(user), NowSecs() + kDelaySecs});
   }
-  if (!Start()) RunInodeDeferredOp(inode, type);
+  if (Start()) return;
+  Op op(client_);
+  (void)op.Wait(RunInodeDeferredOp(op, inode, type));  // else the file's close does it
 }
 
-void IdleFlusherList::RunInodeDeferredOp(Inode& inode, InodeDeferredOpType type) {
+Task<int> IdleFlusherList::RunInodeDeferredOp(Op& op, Inode& inode, InodeDeferredOpType type) {
   std::unique_lock lock(deferredOpLock_);
   const Inode::DeferredOp& state = inode.deferredOps_[static_cast<size_t>(type)];
-  opDone_.wait(lock, [&] { return state.running == 0; });
-  if (state.pending != 0) Process(lock, deferredOps_.find(state.pending));
+  while (state.running != 0) (void)co_await opDone_.Wait(op, lock);
+  if (state.pending == 0) co_return 0;
+  co_return co_await Process(op, lock, deferredOps_.find(state.pending));
 }
 
 void IdleFlusherList::RunDeferredOps(uint32_t expiredBefore) {
+  Op op(client_);
   for (;;) {
     std::unique_lock lock(deferredOpLock_);
     const auto oldest = deferredOps_.begin();
     if (oldest == deferredOps_.end() || oldest->second.expiryTime >= expiredBefore) return;
-    Process(lock, oldest);
+    if (op.Wait(Process(op, lock, oldest)) != 0) return;
   }
 }
 
 // Takes an operation off and carries it out. Releases the lock.
-void IdleFlusherList::Process(std::unique_lock<std::mutex>& lock, Ops::iterator pending) {
-  auto taken = deferredOps_.extract(pending);
-  InodeDeferredOp& op = taken.mapped();
-  Inode::DeferredOp& state = op.inode->deferredOps_[static_cast<size_t>(op.type)];
+Task<int> IdleFlusherList::Process(Op& op, std::unique_lock<std::mutex>& lock,
+                                   Ops::iterator pending) {
+  InodeDeferredOp job = std::move(pending->second);
+  deferredOps_.erase(pending);
+  Inode::DeferredOp& state = job.inode->deferredOps_[static_cast<size_t>(job.type)];
   state.pending = 0;
   ++state.running;
   lock.unlock();
-  {
-    const ScopedIdentity asUser(op.uid, op.egid);
-    if (op.type == InodeDeferredOpType::SETMTIME) {
-      op.inode->SetMtime();
-    } else if (op.inode->isAtimeUpdateNeeded()) {
-      op.inode->SetAtime();
-    }
+  const Op::ActingAs asUser(op, *job.user);
+  if (job.type == InodeDeferredOpType::SETMTIME) {
+    (void)co_await job.inode->SetMtime(op);
+  } else {
+    const bool isNeeded = co_await job.inode->isAtimeUpdateNeeded(op);
+    if (isNeeded) (void)co_await job.inode->SetAtime(op);
   }
   lock.lock();
   --state.running;
-  opDone_.notify_all();
-  op.inode.ResetUnlessLast();
+  opDone_.NotifyAll();
+  job.inode.ResetUnlessLast();
   lock.unlock();
+  (void)co_await job.inode.Release(op);
+  co_return 0;
 }
 
-void Inode::SetMtime() {
+Task<int> Inode::SetMtime(Op& op) {
   SetattrRequest request;
   SetattrResponse response;
   primaryFid_.Put(request.mutable_node());
@@ -131,31 +138,25 @@ void Inode::SetMtime() {
   request.mutable_sattr()->set_setserverctime(true);
   request.set_needrespattrs(true);
   request.set_checkpermsforowner(true);
-  if (int err = CallFileServer(client(), {SetattrSUProc, "SetattrSUProc", primaryFid_, true},
-                               &request, &response)) {
+  const FsCall call{SetattrSUProc, "SetattrSUProc", primaryFid_, true};
+  if (int err = co_await CallFileServer(op, call, &request, &response)) {
     KTRACE(Client, Err, "Setting mtime for fid %s failed with err %d", primaryFid_.Text().c_str(),
            err);
-    return;
+    co_return err;
   }
   UpdateFattrMTime(response.attr());
+  co_return 0;
 }
 
-void Inode::SetAtime() {
-  if (int err = client().DoUpdateAtime(primaryFid_)) {
+Task<int> Inode::SetAtime(Op& op) {
+  const int err = co_await ops::DoUpdateAtime(op, primaryFid_);
+  if (err != 0) {
     KTRACE(Client, Err, "Update Atime for fid %s Failed with err %d", primaryFid_.Text().c_str(),
            err);
   }
+  co_return err;
 }
 
-bool Inode::isAtimeUpdateNeeded() {
-  KivClntFileAttr attr;
-  const int err = client().GetAttr(primaryFid_, &attr);
-  if (err == 0) return attr.atimeUpdateNeeded;
-  if (err != ESTALE) {
-    KTRACE(Client, Err, "getattr failed: rpc error %s(%d) for file %s", STRERROR(err), err,
-           primaryFid_.Text().c_str());
-  }
-  return false;
-}
+Task<int> Inode::isAtimeUpdateNeeded(Op& op) { return ops::IsAtimeUpdateNeeded(op, primaryFid_); }
 
 }  // namespace kivo::fs

@@ -3,9 +3,9 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <mutex>
 
 #include "fs/client/fileclient/cc/inode/inodetab.h"
@@ -37,7 +37,7 @@ class IdleFlusherList {
   // happens until then.
   void EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type, const CredentialsMsg& user);
   // Has it set now if that is pending, and returns when no request to do so is under way.
-  void RunInodeDeferredOp(Inode& inode, InodeDeferredOpType type);
+  Task<int> RunInodeDeferredOp(Op& op, Inode& inode, InodeDeferredOpType type);
 
   // What the thread does every second.
   void RunIdleFlusher();
@@ -50,8 +50,7 @@ class IdleFlusherList {
   struct InodeDeferredOp {
     InodeRef inode;
     InodeDeferredOpType type;
-    uint32_t uid;
-    uint32_t egid;
+    std::shared_ptr<const CredentialsMsg> user;
     uint32_t expiryTime;  // in seconds
   };
   using Ops = std::map<uint64_t, InodeDeferredOp>;
@@ -59,7 +58,7 @@ class IdleFlusherList {
   bool Start();
   void FlushIdleBuffers(uint32_t listedUntil);
   void RunDeferredOps(uint32_t expiredBefore);
-  void Process(std::unique_lock<std::mutex>& lock, Ops::iterator pending);
+  Task<int> Process(Op& op, std::unique_lock<std::mutex>& lock, Ops::iterator pending);
 
   KivClient& client_;
   std::once_flag started_;
@@ -74,7 +73,7 @@ class IdleFlusherList {
       deferredOpLock_;  // guards what is pending, the oldest first, and what inodes have of it
   Ops deferredOps_;
   uint64_t lastOpId_ = 0;
-  std::condition_variable opDone_;
+  Condition opDone_;
 };
 
 }  // namespace kivo::fs

@@ -1,14 +1,14 @@
 // What the client knows of one file, and what it has yet to write of it.
 //
 // There is one Inode for each file in use, which the client's InodeTab makes and InodeRef holds.
-// Any thread may call anything here.
+// Any thread may call anything here. What has to wait is a task (base/op.h), and has entries of the
+// same name for threads that wait and with a callback.
 #pragma once
 
 #include <sys/types.h>
 
 #include <array>
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <list>
@@ -17,6 +17,7 @@
 
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/base/fileattr.h"
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/inode/table_inode.h"
 
 namespace kivo::fs {
@@ -123,15 +124,36 @@ class Inode : public TableInode {
   // writing and stays until its last user has gone. Or, with nothing kept, the error of finding out
   // who writes.
   [[nodiscard]] int AddClustersToBuffer(ChunkWrite* write, const WriteOptions& options);
+  Task<int> AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions options);
+  void AddClustersToBufferAsync(ChunkWrite* write, const WriteOptions& options,
+                                const CredentialsMsg* creds, CallbackFunc cb, void* cbarg, Op* wa);
 
   // Sends what is buffered, up to a position if one is given. With `wait`, returns when the server
   // has it, and the file's pending modification time, with the kept error; without, 0 unless
   // nothing was buffered.
   int FlushBuffers(uint64_t flushToPos = 0, bool wait = true);
+  Task<int> FlushBuffers(Op& op, uint64_t flushToPos = 0, bool wait = true);
+  // Calls back on the executor.
+  void FlushBuffers(uint64_t flushToPos, bool wait, CallbackFunc cb, void* cbArg, Op* wa);
 
   // Before the bytes from `startPos` to `endPos`, inclusive, are read from the server: returns
   // when it has all that was written to them. What is read then counts for `version`.
   void CheckIfReadOverlapsWrite(uint64_t startPos, uint64_t endPos, uint64_t* version);
+  Task<int> CheckIfReadOverlapsWrite(Op& op, uint64_t startPos, uint64_t endPos, uint64_t* version);
+
+  // A write with a callback, from its entry until its bytes are in the buffers.
+  class PendingWrite {
+   public:
+    explicit PendingWrite(Inode& inode);
+
+   private:
+    struct End {
+      void operator()(Inode* inode) const;
+    };
+    std::unique_ptr<Inode, End> inode_;
+  };
+  // Waits for a moment at which there is none.
+  Task<int> WaitOnPendingWrites(Op& op);
 
   bool HasPendingBuffers() const { return wbufCount_ > 0; }
 
@@ -142,12 +164,13 @@ class Inode : public TableInode {
 
   // ==== Times that the server is yet to set, see idleflusher.h
 
-  void SetMtime();  // to the server's clock, now
-  void SetAtime();  // the same
+  // Failures are logged.
+  Task<int> SetMtime(Op& op);  // to the server's clock, now
+  Task<int> SetAtime(Op& op);  // the same
   // Whether the server wants to hear of reads.
-  bool isAtimeUpdateNeeded();
+  Task<int> isAtimeUpdateNeeded(Op& op);
   // Sends what is pending of the access time.
-  void FlushAtimeUpdates();
+  Task<int> FlushAtimeUpdates(Op& op);
 
  private:
   friend class IdleFlusherList;
@@ -165,13 +188,16 @@ class Inode : public TableInode {
     uint64_t endPos;  // inclusive
   };
 
-  bool FlushWriteBuf(Lock& lock, std::unique_ptr<KivClntWriteBuffer> buffer, bool doInline);
-  void FlushOutstandingWbuf(Lock& lock, bool doInline = false);
+  // The first two are awaited with the lock held, and give it up while they wait.
+  Task<int> FlushWriteBuf(Op& op, Lock& lock, std::unique_ptr<KivClntWriteBuffer>* from,
+                          bool doInline);
+  Task<int> FlushOutstandingWbuf(Op& op, Lock& lock, bool doInline = false);
   static bool FlushIdleBuffer(InodeRef inode, uint64_t idleId);
-  void CheckOverlapAndFlush(Lock& lock, uint64_t startPos, uint64_t endPos, uint64_t ticket);
-  std::unique_ptr<KivClntWriteBuffer> CreateNewBuffer(const ChunkWrite& write,
-                                                      const WriteOptions& options, int* err);
-  static void MarkBufferClean(InodeRef inode, uint64_t ticket, int err);
+  bool IsOnItsWay(const Outstanding& range) const;
+  Task<int> CheckOverlapAndFlush(Op& op, uint64_t startPos, uint64_t endPos, bool wait);
+  [[nodiscard]] int CreateNewBuffer(Op& op, const ChunkWrite& write, const WriteOptions& options,
+                                    std::unique_ptr<KivClntWriteBuffer>* made);
+  void MarkBufferClean(InodeRef* holder, uint64_t ticket, int err);
 
   InodeTab& itab_;
 
@@ -195,7 +221,9 @@ class Inode : public TableInode {
   // ---- Writing
 
   mutable std::mutex flushMutex_;  // guards what follows. What is atomic is also read without it.
-  std::condition_variable flushed_;
+  Condition flushed_;
+  int asyncWriteReqCnt_ = 0;  // of PendingWrite
+  Condition writesDoneWaiters_;
   std::unique_ptr<KivClntWriteBuffer> wbuf_;  // the one that is being filled
   std::deque<Outstanding> flushList_;         // by ticket: in the order of their bytes' age
   uint64_t lastTicket_ = 0;

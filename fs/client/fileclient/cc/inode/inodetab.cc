@@ -8,8 +8,33 @@
 
 namespace kivo::fs {
 
+static Task<int> UnlinkHidden(Op& op, std::unique_ptr<Inode> inode) {
+  const KivClntFileAttr attr = inode->fattr();
+  Task<int> unlink = ops::Unlink(op, attr.parentFid, attr.name);
+  const int err = co_await std::move(unlink);
+  if (err != 0)
+    KTRACE(Inode, Err, "Unlink failed on file %s with error %d ", attr.name.c_str(), err);
+  co_return err;
+}
+
 InodeRef::~InodeRef() {
-  if (inode_) inode_->itab_.Release(inode_);
+  std::unique_ptr<Inode> hidden = inode_ ? inode_->itab_.Release(inode_) : nullptr;
+  if (!hidden) return;
+  Op* op = new Op(hidden->client());
+  const Fid fid = hidden->primaryFid_;
+  Task<int> unlink = UnlinkHidden(*op, std::move(hidden));
+  if (GlobalDispatch::GetMyQid() != 0) {
+    op->Start(QueueOf(fid), std::move(unlink), &Op::Delete, op);
+  } else {
+    Op::Delete(op, op->Wait(std::move(unlink)));
+  }
+}
+
+Task<int> InodeRef::Release(Op& op) {
+  Inode* inode = std::exchange(inode_, nullptr);
+  std::unique_ptr<Inode> hidden = inode ? inode->itab_.Release(inode) : nullptr;
+  if (!hidden) return Task<int>::Ready(0);
+  return UnlinkHidden(op, std::move(hidden));
 }
 
 void InodeRef::ResetUnlessLast() {
@@ -80,30 +105,27 @@ InodeRef InodeTab::Lookup(const Fid& fid) {
   return inode && inode->ref_ > 0 ? Hold(inode) : InodeRef();
 }
 
-void InodeTab::Release(Inode* inode) {
+// Gives the inode of a file that is to be unlinked now.
+std::unique_ptr<Inode> InodeTab::Release(Inode* inode) {
   uint32_t refs = inode->ref_;
   while (refs > 1) {
-    if (inode->ref_.compare_exchange_weak(refs, refs - 1)) return;
+    if (inode->ref_.compare_exchange_weak(refs, refs - 1)) return nullptr;
   }
 
-  std::unique_ptr<Inode> ended;
   std::unique_lock lock(itabMtx_);
-  if (--inode->ref_ > 0) return;  // found again meanwhile
+  if (--inode->ref_ > 0) return nullptr;  // found again meanwhile
   // The next user of a file that could not be written starts afresh.
   if (!inode->markDeleted_ && inode->wbufErr_ == 0 && (inode->IsTable() || inode->IsStripelet())) {
     inode->lru_ = lru_.insert(lru_.end(), inode);
-    if (lru_.size() <= MaxInodeCount) return;
+    if (lru_.size() <= MaxInodeCount) return nullptr;
     inode = lru_.front();
     lru_.pop_front();
   }
   inodes_.erase(inode->primaryFid_);
   lock.unlock();
-  ended.reset(inode);  // nobody else has it or can find it
-  if (!inode->markDeleted_) return;
-  const KivClntFileAttr attr = inode->fattr();
-  if (int err = client_.Unlink(attr.parentFid, attr.name)) {
-    KTRACE(Inode, Err, "Unlink failed on file %s with error %d ", attr.name.c_str(), err);
-  }
+  std::unique_ptr<Inode> ended(inode);  // nobody else has it or can find it
+  if (!ended->markDeleted_) ended.reset();
+  return ended;
 }
 
 void InodeTab::Invalidate(const Fid& fid, bool force) {
@@ -174,25 +196,41 @@ void InodeTab::IncrementVersion(const Fid& fid, uint64_t changedFrom) {
   if (Inode* inode = Find(fid)) inode->incrVersion(std::min(changedFrom, inode->fileSize()));
 }
 
-int InodeTab::FlushBuffers(const Fid& fid) {
+Task<int> InodeTab::FlushBuffers(Op& op, Fid fid) {
   const InodeRef inode = Lookup(fid);
-  return inode ? inode->FlushBuffers() : 0;
+  if (!inode) co_return 0;
+  co_return co_await inode->FlushBuffers(op);
+}
+
+Task<int> InodeTab::FlushBuffers(Op& op, Fid fid, uint64_t filesize) {
+  const InodeRef inode = Lookup(fid);
+  if (!inode) co_return 0;
+  const int err = co_await inode->FlushBuffers(op, filesize);
+  inode->incrVersion(filesize);
+  co_return err;
+}
+
+Task<int> InodeTab::FlushBuffersOnTruncate(Op& op, Fid fid, uint64_t filesize) {
+  const InodeRef inode = Lookup(fid);
+  if (!inode) co_return false;
+  (void)co_await inode->FlushBuffers(op);  // the writers hear of it
+  inode->SetTruncatedSize(filesize);
+  co_return true;
+}
+
+int InodeTab::FlushBuffers(const Fid& fid) {
+  Op op(client_);
+  return op.Wait(FlushBuffers(op, fid));
 }
 
 int InodeTab::FlushBuffers(const Fid& fid, uint64_t filesize) {
-  const InodeRef inode = Lookup(fid);
-  if (!inode) return 0;
-  const int err = inode->FlushBuffers(filesize);
-  inode->incrVersion(filesize);
-  return err;
+  Op op(client_);
+  return op.Wait(FlushBuffers(op, fid, filesize));
 }
 
 bool InodeTab::FlushBuffersOnTruncate(const Fid& fid, uint64_t filesize) {
-  const InodeRef inode = Lookup(fid);
-  if (!inode) return false;
-  (void)inode->FlushBuffers();  // the writers hear of it
-  inode->SetTruncatedSize(filesize);
-  return true;
+  Op op(client_);
+  return op.Wait(FlushBuffersOnTruncate(op, fid, filesize)) == true;
 }
 
 bool InodeTab::HasPendingBuffers(const Fid& fid) {

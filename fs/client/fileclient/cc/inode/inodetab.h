@@ -17,7 +17,8 @@
 namespace kivo::fs {
 
 // Holds an inode, or none. The last one to let go of a file that was removed meanwhile unlinks it
-// and may thus wait for the server.
+// and may thus wait for the server; on a dispatcher queue he leaves that to an operation of its
+// own.
 class InodeRef {
  public:
   InodeRef() = default;
@@ -38,6 +39,8 @@ class InodeRef {
   }
 
   void Reset() { *this = InodeRef(); }
+  // The same in an operation, which does the unlinking.
+  Task<int> Release(Op& op);
   // Lets go unless it is the last reference. Whoever holds an inode beside its users lets go while
   // they wait for him, so that it ends with a user.
   void ResetUnlessLast();
@@ -131,10 +134,13 @@ class InodeTab {
 
   // ==== Buffered writes of a file in use; 0 and false when nobody uses it
 
+  Task<int> FlushBuffers(Op& op, Fid fid);
   int FlushBuffers(const Fid& fid);
   // Up to the size that the file is to have. What is cached of it from there on counts no more.
+  Task<int> FlushBuffers(Op& op, Fid fid, uint64_t filesize);
   int FlushBuffers(const Fid& fid, uint64_t filesize);
   // All of them, and then sets the size that is known of the file.
+  Task<int> FlushBuffersOnTruncate(Op& op, Fid fid, uint64_t filesize);
   bool FlushBuffersOnTruncate(const Fid& fid, uint64_t filesize);
   bool HasPendingBuffers(const Fid& fid);
   // Returns when no file has any that were handed over.
@@ -153,10 +159,11 @@ class InodeTab {
  private:
   friend class Inode;
   friend class InodeRef;
+  friend class KivClntWriteBuffer;
 
   Inode* Find(const Fid& fid);
   InodeRef Hold(Inode* inode);
-  void Release(Inode* inode);
+  std::unique_ptr<Inode> Release(Inode* inode);
   void BufferMade();
   void BufferDone();
   void ReleaseTableCaches(uint64_t downTo, size_t maxTables);

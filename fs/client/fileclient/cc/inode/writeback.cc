@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
 #include "fs/client/fileclient/cc/inode/writebuffer.h"
@@ -11,80 +12,79 @@
 
 namespace kivo::fs {
 
-int Inode::AddClustersToBuffer(ChunkWrite* write, const WriteOptions& options) {
-  if (wbufErr_ != 0) return wbufErr_;
+Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions options) {
+  if (wbufErr_ != 0) co_return wbufErr_;
   const bool flushInline = options.flushInline || ClientSettings().flushInline;
+  const uint32_t writer = op.uid();
   bool queueIsFull = false;
-  uint32_t writer;
-  (void)client().GetCallerUid(nullptr, &writer);  // fails for names only
 
   Lock lock(flushMutex_);
   while (wbuf_ && (flushInline || wbuf_->writer() != writer || wbuf_->FlushRequired(*write))) {
-    FlushOutstandingWbuf(lock, flushInline);
+    (void)co_await FlushOutstandingWbuf(op, lock, flushInline);
   }
+  std::unique_ptr<KivClntWriteBuffer> leaving;
   if (wbuf_) {
-    if (wbuf_->AddClusters(write, options, false)) {
-      queueIsFull = FlushWriteBuf(lock, std::move(wbuf_), false);
-    }
+    if (wbuf_->AddClusters(write, options, false)) leaving = std::move(wbuf_);
   } else {
     // Nobody else sees the new buffer yet, so several writers can fill theirs at once.
     lock.unlock();
-    int err;
-    auto buffer = CreateNewBuffer(*write, options, &err);
-    if (!buffer) return err;
-    const bool isFull = buffer->AddClusters(write, options, flushInline);
+    if (int err = CreateNewBuffer(op, *write, options, &leaving)) co_return err;
+    const bool isFull = leaving->AddClusters(write, options, flushInline);
     lock.lock();
-    if (isFull || flushInline || wbuf_) {
-      queueIsFull = FlushWriteBuf(lock, std::move(buffer), flushInline);
-    } else {
-      buffer->idleId_ = client().idleFlusherList_->Append(*this);
-      wbuf_ = std::move(buffer);
+    if (!isFull && !flushInline && !wbuf_) {
+      leaving->idleId_ = client().idleFlusherList_->Append(*this);
+      wbuf_ = std::move(leaving);
     }
   }
+  if (leaving) queueIsFull = co_await FlushWriteBuf(op, lock, &leaving, flushInline);
 
-  flushed_.wait(lock, [&] { return wbufErr_ != 0 || wbufCount_ <= NumWBufToWaitBehind; });
+  while (wbufErr_ == 0 && wbufCount_ > NumWBufToWaitBehind) (void)co_await flushed_.Wait(op, lock);
   lock.unlock();
-  if (queueIsFull && wbufErr_ == 0) g_WriteQueue.Wait();
-  return wbufErr_;
+  if (queueIsFull && wbufErr_ == 0) (void)co_await g_WriteQueue.Wait(op);
+  co_return wbufErr_;
 }
 
-std::unique_ptr<KivClntWriteBuffer> Inode::CreateNewBuffer(const ChunkWrite& write,
-                                                           const WriteOptions& options, int* err) {
-  auto buffer = std::make_unique<KivClntWriteBuffer>(InodeRef::Of(*this), write, options);
-  if ((*err = client().AddCredentials(buffer->creds())) != 0) {
+int Inode::CreateNewBuffer(Op& op, const ChunkWrite& write, const WriteOptions& options,
+                           std::unique_ptr<KivClntWriteBuffer>* made) {
+  auto buffer = std::make_unique<KivClntWriteBuffer>(InodeRef::Of(*this), write, options,
+                                                     /*isAsync=*/!op.waits());
+  if (int err = op.AddCredentials(buffer->creds())) {
     KTRACE(Client, Err, "CreateNewBuffer: %s, failed to add credentials, rc %d for fid %s",
-           name().c_str(), *err, write.filelet.Text().c_str());
-    return nullptr;
+           name().c_str(), err, write.filelet.Text().c_str());
+    return err;
   }
   itab_.BufferMade();
   ++wbufCount_;
-  return buffer;
+  *made = std::move(buffer);
+  return 0;
 }
 
-// Hands a buffer over to be sent, on this thread if `doInline`. Returns whether too many are
-// queued. It is listed at once: whoever needs its bytes on the server from now on, or writes over
-// them, waits for it.
-bool Inode::FlushWriteBuf(Lock& lock, std::unique_ptr<KivClntWriteBuffer> buffer, bool doInline) {
+// Takes a buffer and hands it over to be sent, by this operation if `doInline`. Gives whether too
+// many are queued. It is listed at once: whoever needs its bytes on the server from now on, or
+// writes over them, waits for it.
+Task<int> Inode::FlushWriteBuf(Op& op, Lock& lock, std::unique_ptr<KivClntWriteBuffer>* from,
+                               bool doInline) {
+  std::unique_ptr<KivClntWriteBuffer> buffer = std::move(*from);
   client().idleFlusherList_->Remove(buffer->idleId_);
   const Outstanding mine{++lastTicket_, buffer->startPos(), buffer->endPos()};
   flushList_.push_back(mine);
   buffer->Seal(mine.ticket);
-  CheckOverlapAndFlush(lock, mine.startPos, mine.endPos, mine.ticket);
-  if (!doInline) return g_WriteQueue.Enq(std::move(buffer));
+  while (IsOnItsWay(mine)) (void)co_await flushed_.Wait(op, lock);
+  if (!doInline) co_return g_WriteQueue.Enq(std::move(buffer));
 
   lock.unlock();
-  (void)buffer->FlushWrite();  // the inode keeps the error
+  (void)co_await buffer->Flush(op);  // the inode keeps the error
   lock.lock();
-  return false;
+  co_return false;
 }
 
-void Inode::FlushOutstandingWbuf(Lock& lock, bool doInline) {
-  if (!wbuf_) return;
-  if (FlushWriteBuf(lock, std::move(wbuf_), doInline) && wbufErr_ == 0) {
-    lock.unlock();
-    g_WriteQueue.Wait();
-    lock.lock();
-  }
+Task<int> Inode::FlushOutstandingWbuf(Op& op, Lock& lock, bool doInline) {
+  const bool queueIsFull = co_await FlushWriteBuf(op, lock, &wbuf_, doInline);
+  if (!queueIsFull || wbufErr_ != 0) co_return 0;
+  lock.unlock();
+  (void)co_await g_WriteQueue.Wait(op);
+  lock.lock();
+  co_return 0;
 }
 
 // The idle flusher's turn: hands the buffer over if it is still there. Returns whether too many are
@@ -93,60 +93,59 @@ bool Inode::FlushIdleBuffer(InodeRef inode, uint64_t idleId) {
   Lock lock(inode->flushMutex_);
   bool queueIsFull = false;
   if (inode->wbuf_ && inode->wbuf_->idleId_ == idleId) {
-    queueIsFull = inode->FlushWriteBuf(lock, std::move(inode->wbuf_), false);
+    Op op(inode->client());
+    queueIsFull = op.Wait(inode->FlushWriteBuf(op, lock, &inode->wbuf_, false));
   }
   queueIsFull &= inode->wbufErr_ == 0;
   inode.ResetUnlessLast();
   return queueIsFull;
 }
 
-// Waits until the server has all bytes of the range that were handed over before the ticket.
-void Inode::CheckOverlapAndFlush(Lock& lock, uint64_t startPos, uint64_t endPos, uint64_t ticket) {
-  flushed_.wait(lock, [&] {
-    return std::none_of(flushList_.begin(), flushList_.end(), [&](const Outstanding& buffer) {
-      return buffer.ticket < ticket && buffer.startPos <= endPos && startPos <= buffer.endPos;
-    });
+// Whether the server lacks bytes of the range that were handed over before its ticket.
+bool Inode::IsOnItsWay(const Outstanding& range) const {
+  return std::ranges::any_of(flushList_, [&](const Outstanding& buffer) {
+    return buffer.ticket < range.ticket && buffer.startPos <= range.endPos &&
+           range.startPos <= buffer.endPos;
   });
 }
 
-// The end of a buffer, however it went.
-void Inode::MarkBufferClean(InodeRef inode, uint64_t ticket, int err) {
-  InodeTab& table = inode->itab_;
-  {
-    Lock lock(inode->flushMutex_);
-    if (inode->wbufErr_ == 0) inode->wbufErr_ = err;
-    inode->lastWritten_ = ++table.changes_;
-    auto& list = inode->flushList_;
-    list.erase(std::ranges::lower_bound(list, ticket, {}, &Outstanding::ticket));
-    --inode->wbufCount_;
-    inode->flushed_.notify_all();
-    inode.ResetUnlessLast();
-  }
-  inode.Reset();
-  table.BufferDone();
-}
-
-int Inode::FlushBuffers(uint64_t flushToPos, bool wait) {
-  const uint64_t endPos = flushToPos == 0 ? ~uint64_t{0} : flushToPos;
-  {
-    Lock lock(flushMutex_);
-    const bool hadBuffers = wbufCount_ > 0;
-    if (wbuf_ && wbuf_->startPos() <= endPos) FlushOutstandingWbuf(lock);
-    if (!wait) return hadBuffers ? 0 : wbufErr();
-    CheckOverlapAndFlush(lock, 0, endPos, lastTicket_ + 1);
-  }
-  client().idleFlusherList_->RunInodeDeferredOp(*this, InodeDeferredOpType::SETMTIME);
-  return wbufErr_;
-}
-
-void Inode::CheckIfReadOverlapsWrite(uint64_t startPos, uint64_t endPos, uint64_t* version) {
-  *version = this->version();
-  if (wbufCount_ == 0) return;
+// Hands the buffer over if it holds bytes of the range, and waits until the server has them all.
+Task<int> Inode::CheckOverlapAndFlush(Op& op, uint64_t startPos, uint64_t endPos, bool wait) {
   Lock lock(flushMutex_);
   if (wbuf_ && wbuf_->startPos() <= endPos && startPos <= wbuf_->endPos()) {
-    FlushOutstandingWbuf(lock);
+    (void)co_await FlushOutstandingWbuf(op, lock);
   }
-  CheckOverlapAndFlush(lock, startPos, endPos, lastTicket_ + 1);
+  const Outstanding range{lastTicket_ + 1, startPos, endPos};
+  while (wait && IsOnItsWay(range)) (void)co_await flushed_.Wait(op, lock);
+  co_return 0;
+}
+
+// The end of a buffer, however it went. Lets go of the inode, unless nobody else has it.
+void Inode::MarkBufferClean(InodeRef* holder, uint64_t ticket, int err) {
+  Lock lock(flushMutex_);
+  if (wbufErr_ == 0) wbufErr_ = err;
+  lastWritten_ = ++itab_.changes_;
+  flushList_.erase(std::ranges::lower_bound(flushList_, ticket, {}, &Outstanding::ticket));
+  --wbufCount_;
+  flushed_.NotifyAll();
+  holder->ResetUnlessLast();
+}
+
+Task<int> Inode::FlushBuffers(Op& op, uint64_t flushToPos, bool wait) {
+  const bool hadBuffers = wbufCount_ > 0;
+  const uint64_t endPos = flushToPos == 0 ? ~uint64_t{0} : flushToPos;
+  if (hadBuffers) (void)co_await CheckOverlapAndFlush(op, 0, endPos, wait);
+  if (!wait) co_return hadBuffers ? 0 : wbufErr();
+  (void)co_await client().idleFlusherList_->RunInodeDeferredOp(op, *this,
+                                                               InodeDeferredOpType::SETMTIME);
+  co_return wbufErr_;
+}
+
+Task<int> Inode::CheckIfReadOverlapsWrite(Op& op, uint64_t startPos, uint64_t endPos,
+                                          uint64_t* version) {
+  *version = this->version();
+  if (wbufCount_ == 0) return Task<int>::Ready(0);
+  return CheckOverlapAndFlush(op, startPos, endPos, /*wait=*/true);
 }
 
 bool Inode::MaxBufPosition(uint64_t* position) const {
@@ -156,8 +155,56 @@ bool Inode::MaxBufPosition(uint64_t* position) const {
   return *position > 0;
 }
 
-void Inode::FlushAtimeUpdates() {
-  client().idleFlusherList_->RunInodeDeferredOp(*this, InodeDeferredOpType::SETATIME);
+// ---- Writes with a callback
+
+Inode::PendingWrite::PendingWrite(Inode& inode) : inode_(&inode) {
+  Lock lock(inode.flushMutex_);
+  ++inode.asyncWriteReqCnt_;
+}
+
+void Inode::PendingWrite::End::operator()(Inode* inode) const {
+  Lock lock(inode->flushMutex_);
+  if (--inode->asyncWriteReqCnt_ == 0) inode->writesDoneWaiters_.NotifyAll();
+}
+
+Task<int> Inode::WaitOnPendingWrites(Op& op) {
+  Lock lock(flushMutex_);
+  if (asyncWriteReqCnt_ != 0) (void)co_await writesDoneWaiters_.Wait(op, lock);
+  co_return 0;
+}
+
+// ---- The entries
+
+int Inode::AddClustersToBuffer(ChunkWrite* write, const WriteOptions& options) {
+  Op op(client());
+  return SyncWrapper::Run(op, primaryFid_, AddClustersToBuffer(op, write, options));
+}
+
+void Inode::AddClustersToBufferAsync(ChunkWrite* write, const WriteOptions& options,
+                                     const CredentialsMsg* creds, CallbackFunc cb, void* cbarg,
+                                     Op* wa) {
+  if (!Enter(wa, client(), creds, cb, cbarg)) return;
+  wa->Start(QueueOf(primaryFid_), AddClustersToBuffer(*wa, write, options), cb, cbarg);
+}
+
+int Inode::FlushBuffers(uint64_t flushToPos, bool wait) {
+  Op op(client());
+  return SyncWrapper::Run(op, primaryFid_, FlushBuffers(op, flushToPos, wait));
+}
+
+void Inode::FlushBuffers(uint64_t flushToPos, bool wait, CallbackFunc cb, void* cbArg, Op* wa) {
+  if (!Enter(wa, client(), nullptr, cb, cbArg)) return;
+  wa->Start(QueueOf(primaryFid_), FlushBuffers(*wa, flushToPos, wait), cb, cbArg,
+            {.endOnExecutor = true});
+}
+
+void Inode::CheckIfReadOverlapsWrite(uint64_t startPos, uint64_t endPos, uint64_t* version) {
+  Op op(client());
+  (void)op.Wait(CheckIfReadOverlapsWrite(op, startPos, endPos, version));
+}
+
+Task<int> Inode::FlushAtimeUpdates(Op& op) {
+  return client().idleFlusherList_->RunInodeDeferredOp(op, *this, InodeDeferredOpType::SETATIME);
 }
 
 }  // namespace kivo::fs

@@ -7,6 +7,7 @@
 #include <span>
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/work_areas.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/common/compress/checksum.h"
@@ -66,18 +67,19 @@ void ChunkWrite::Advance(int length) {
 }
 
 KivClntWriteBuffer::KivClntWriteBuffer(InodeRef inode, const ChunkWrite& write,
-                                       const WriteOptions& options)
+                                       const WriteOptions& options, bool isAsync)
     : inode_(std::move(inode)),
       offsetInPrimary_(write.offsetInPrimary),
       arena_(std::make_unique<google::protobuf::Arena>(RoomForRequest())),
-      writeReq_(google::protobuf::Arena::CreateMessage<WriteFileRequest>(arena_.get())) {
+      writeReq_(google::protobuf::Arena::CreateMessage<WriteFileRequest>(arena_.get())),
+      isAsync_(isAsync) {
   write.filelet.Put(writeReq_->mutable_fid());
   writeReq_->set_offset(write.clusterOff);
   writeReq_->set_count(0);
   writeReq_->set_compressortype(CompressorFor(*inode_, options));
 }
 
-KivClntWriteBuffer::~KivClntWriteBuffer() = default;
+KivClntWriteBuffer::~KivClntWriteBuffer() { FreeKivClientWriteWA(flushWA_); }
 
 CredentialsMsg* KivClntWriteBuffer::creds() { return writeReq_->mutable_creds(); }
 
@@ -253,38 +255,52 @@ void KivClntWriteBuffer::Seal(uint64_t ticket) {
 }
 
 int KivClntWriteBuffer::FlushWrite() {
+  Op op(inode_->client());
+  return op.Wait(Flush(op));
+}
+
+void KivClntWriteBuffer::FlushWriteAsync(CallbackFunc cb, void* cbarg) {
+  flushWA_ = AllocKivClientWriteWA();
+  flushWA_->Enter(inode_->client(), creds());
+  flushWA_->Start(QueueOf(inode_->primaryFid_), Flush(*flushWA_), cb, cbarg, {.postFirst = true});
+}
+
+Task<int> KivClntWriteBuffer::Flush(Op& op) {
+  const Op::ActingAs asWriter(op, writeReq_->creds());
   int err = inode_->wbufErr();  // what was written before is lost: so is this
-  if (err == 0) err = Send();
+  if (err == 0) err = co_await Send(op);
   if (err != 0) {
     KTRACE(Client, Err, "FlushWrite failed: File %s, error: %s(%d), pfid %s, off %llu, fid %s",
            inode_->name().c_str(), STRERROR(err), err, inode_->primaryFid_.Text().c_str(),
            static_cast<unsigned long long>(offsetInPrimary_), Fid(writeReq_->fid()).Text().c_str());
   }
   pages_.Trim(0);
-  Inode::MarkBufferClean(std::move(inode_), ticket_, err);
-  return err;
+  inode_->MarkBufferClean(&inode_, ticket_, err);
+  (void)co_await inode_.Release(op);
+  op.client().itab_->BufferDone();
+  co_return err;
 }
 
-int KivClntWriteBuffer::Send() {
-  KivClient& client = inode_->client();
+Task<int> KivClntWriteBuffer::Send(Op& op) {
+  Fidmap& fidmap = *op.client().fidmap_;
   const std::span<const iovec> data = std::span(sendIOV_).first(nsendiov_);
-  for (bool isRetry = false;; isRetry = true) {
-    bool releaseShmPages = true;
-    const int err = std::abs(client.DoWriteRPC(*inode_, writeReq_, allPagesFromShm_, data,
-                                               offsetInPrimary_, &releaseShmPages));
-    if (!releaseShmPages) pages_.Abandon();
-    if (err != ESTALE || isRetry) return err;
+  bool mayBeRead = false;  // still, by a server that failed
+  int err = 0;
+  for (bool isRetry = false; err == 0; isRetry = true) {
+    bool releaseShmPages;
+    err = co_await ops::DoWriteRPC(op, *inode_, writeReq_, allPagesFromShm_, data, offsetInPrimary_,
+                                   &releaseShmPages);
+    mayBeRead |= !releaseShmPages;
+    if (err != ESTALE || isRetry) break;
 
     // The chunk may lie elsewhere by now.
-    const ScopedIdentity asWriter(client, writeReq_->creds());
-    client.fidmap_->ClearEntryForOffset(*inode_, offsetInPrimary_);
+    fidmap.ClearEntryForOffset(*inode_, offsetInPrimary_);
     Fid fid;
-    if (int lost =
-            client.fidmap_->GetFidForOffset(*inode_, offsetInPrimary_, Fidmap::IsUpdate, &fid)) {
-      return std::abs(lost);
-    }
-    fid.Put(writeReq_->mutable_fid());
+    err = co_await fidmap.GetFidForOffset(op, *inode_, offsetInPrimary_, Fidmap::IsUpdate, &fid);
+    if (err == 0) fid.Put(writeReq_->mutable_fid());
   }
+  if (mayBeRead) pages_.Abandon();
+  co_return std::abs(err);
 }
 
 }  // namespace kivo::fs

@@ -27,8 +27,9 @@ class KivClntWriteBuffer final : public WriteBuffer {
  public:
   static constexpr int MaxSendIov = 64;
 
-  // An empty one, for bytes from there on.
-  KivClntWriteBuffer(InodeRef inode, const ChunkWrite& write, const WriteOptions& options);
+  // An empty one, for bytes from there on. With `isAsync` it is sent from the file's queue.
+  KivClntWriteBuffer(InodeRef inode, const ChunkWrite& write, const WriteOptions& options,
+                     bool isAsync);
   ~KivClntWriteBuffer() override;
 
   CredentialsMsg* creds();  // of whoever writes: all its bytes are sent in his name
@@ -46,7 +47,11 @@ class KivClntWriteBuffer final : public WriteBuffer {
 
   // No more bytes come. The inode knows it by its ticket from now on.
   void Seal(uint64_t ticket);
+  // Sends it in its writer's name, whoever the operation acts for, and tells the inode.
+  Task<int> Flush(Op& op);
   int FlushWrite() override;
+  bool IsAsync() const override { return isAsync_; }
+  void FlushWriteAsync(CallbackFunc cb, void* cbarg) override;
 
   uint64_t idleId_ = 0;  // the idle flusher's
 
@@ -55,13 +60,15 @@ class KivClntWriteBuffer final : public WriteBuffer {
   void AddRaw(ChunkWrite* write, int length, bool direct, bool compressFailed);
   bool AddCompressed(ChunkWrite* write, int length);
   void AddToWire(WriteRequestBlockInfo* block, void* bytes, size_t size);
-  int Send();
+  Task<int> Send(Op& op);
 
   InodeRef inode_;
   const uint64_t offsetInPrimary_;
   const std::unique_ptr<google::protobuf::Arena> arena_;  // of the request and all in it
   WriteFileRequest* const writeReq_;
+  const bool isAsync_;
   uint64_t ticket_ = 0;
+  Op* flushWA_ = nullptr;  // of FlushWriteAsync
 
   // The bytes as they are sent: on pages of its own, filled up to a position, or the writer's.
   PageSet pages_;

@@ -31,6 +31,11 @@ class Job final : public WriteBuffer {
   std::packaged_task<void()> run_;
 };
 
+struct AsyncFlush {
+  WriteQueue* queue;
+  std::unique_ptr<WriteBuffer> buffer;
+};
+
 }  // namespace
 
 int WriteQueue::Init(int threads) {
@@ -55,25 +60,51 @@ int WriteQueue::Init(int threads) {
 }
 
 bool WriteQueue::Enq(std::unique_ptr<WriteBuffer> buffer) {
+  const bool isAsync = buffer->IsAsync();
   bool isFull;
   {
     std::lock_guard lock(qMtx_);
-    queue_.push_back(std::move(buffer));
-    isFull = queue_.size() > kMaxQueued;
+    if (isAsync) {
+      ++numAsync_;
+    } else {
+      queue_.push_back(std::move(buffer));
+    }
+    isFull = IsOverLimit();
   }
-  qCond_.notify_one();
   clientStats.load()->client.writequeuesize++;
+  if (isAsync) {
+    auto* flush = new AsyncFlush{this, std::move(buffer)};
+    flush->buffer->FlushWriteAsync(&FlushWriteDone, flush);
+  } else {
+    qCond_.notify_one();
+  }
   return isFull;
+}
+
+void WriteQueue::FlushWriteDone(void* arg, int err) {
+  const std::unique_ptr<AsyncFlush> flush(static_cast<AsyncFlush*>(arg));
+  if (err != 0) KTRACE(Client, Err, "WriteBuf null/err. %d", err);
+  clientStats.load()->client.writequeuesize--;
+  WriteQueue& queue = *flush->queue;
+  std::lock_guard lock(queue.qMtx_);
+  --queue.numAsync_;
+  if (!queue.IsOverLimit()) queue.qfullCond_.NotifyAll();
 }
 
 bool WriteQueue::IsFull() {
   std::lock_guard lock(qMtx_);
-  return queue_.size() > kMaxQueued;
+  return IsOverLimit();
+}
+
+Task<int> WriteQueue::Wait(Driver& op) {
+  std::unique_lock lock(qMtx_);
+  while (IsOverLimit()) (void)co_await qfullCond_.Wait(op, lock);
+  co_return 0;
 }
 
 void WriteQueue::Wait() {
-  std::unique_lock lock(qMtx_);
-  qfullCond_.wait(lock, [&] { return queue_.size() <= kMaxQueued; });
+  Driver thread;
+  (void)thread.Wait(Wait(thread));
 }
 
 AsyncReqBuffer WriteQueue::ScheduleAsyncRequest(std::function<void()> job) {
@@ -94,7 +125,7 @@ void WriteQueue::Flusher() {
       qCond_.wait(lock, [&] { return !queue_.empty(); });
       buffer = std::move(queue_.front());
       queue_.pop_front();
-      if (queue_.size() == kMaxQueued) qfullCond_.notify_all();
+      if (!IsOverLimit()) qfullCond_.NotifyAll();
     }
     clientStats.load()->client.writequeuesize--;
     if (int err = buffer->FlushWrite()) KTRACE(Client, Err, "WriteBuf null/err. %d", err);

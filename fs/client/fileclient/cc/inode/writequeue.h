@@ -10,6 +10,8 @@
 #include <memory>
 #include <mutex>
 
+#include "fs/rpc/task.h"
+
 namespace kivo::fs {
 
 class WriteBuffer {
@@ -18,6 +20,11 @@ class WriteBuffer {
   // Sends the buffer and returns when that is done, well or not. Whom a failure concerns is the
   // buffer's to know.
   virtual int FlushWrite() = 0;
+
+  // Whether the buffer needs no thread to be sent. The queue then calls FlushWriteAsync at once,
+  // which must not call back inside the call; `cb` may free the buffer.
+  virtual bool IsAsync() const { return false; }
+  virtual void FlushWriteAsync(CallbackFunc cb, void* cbarg) { cb(cbarg, FlushWrite()); }
 };
 
 // A job on one of the queue's threads.
@@ -44,6 +51,7 @@ class WriteQueue {
   bool IsFull();
   // Returns when there are no longer too many.
   void Wait();
+  Task<int> Wait(Driver& op);
 
   AsyncReqBuffer ScheduleAsyncRequest(std::function<void()> job);
   // Whether the calling thread is one of the queue's, which must not wait for its jobs.
@@ -51,6 +59,8 @@ class WriteQueue {
 
  private:
   void Flusher();
+  static void FlushWriteDone(void* flush, int err);
+  bool IsOverLimit() const { return queue_.size() + numAsync_ > kMaxQueued; }
 
   std::mutex initMtx_;  // guards the start
   bool isServed_ = false;
@@ -58,7 +68,8 @@ class WriteQueue {
   std::mutex qMtx_;  // guards the queue
   std::deque<std::unique_ptr<WriteBuffer>> queue_;
   std::condition_variable qCond_;
-  std::condition_variable qfullCond_;
+  size_t numAsync_ = 0;  // buffers that count as queued until they are sent
+  Condition qfullCond_;
 };
 
 // The process's own. Never destroyed: its threads end with the process.

@@ -68,6 +68,7 @@ class CidCache {
   [[nodiscard]] int Init(uint32_t rootCid, const Server& rootCidServer,
                          const DivaIpPortInfo* divas);
 
+  KivClient& client() const { return client_; }
   const MemoryLimits& memoryLimits() const { return memoryLimits_; }
 
   // Whether requests are tried without end as long as an error may go away.

@@ -64,8 +64,7 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
   uint64_t oldSize = 0;
   if (inUse) {
     // The writers hear of it when their bytes can't be sent.
-    const auto send = [&] { return inUse->FlushBuffers(); };
-    (void)co_await Blocking(op, send);
+    (void)co_await inUse->FlushBuffers(op);
     oldSize = inUse->fileSize();
     if (resizes) inUse->SetTruncatedSize(attr.fileSize);
   }

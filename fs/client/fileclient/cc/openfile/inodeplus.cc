@@ -2,20 +2,23 @@
 
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/common/errors.h"
+#include "fs/common/memory/iov.h"
 #include "fs/common/trace/trace.h"
+#include "fs/proto/common.pb.h"
 
 namespace kivo::fs {
 namespace {
 
 constexpr uint64_t kReadAheadFrom = 8 << 20;  // size of a file
 constexpr size_t kReadAheadUnit = 256 << 10;
-constexpr int kReadAheadUnits = 4;    // behind the one that is being read
-constexpr size_t kFetch = 512 << 10;  // at once, of files that are not read ahead
-constexpr size_t kMaxWrite = 1 << 20;
+constexpr int kReadAheadUnits = 4;             // behind the one that is being read
+constexpr size_t kFetch = 512 << 10;           // at once, of files that are not read ahead
+constexpr size_t kSequentialFrom = 512 << 10;  // bytes in a row, after which reading ahead begins
 constexpr size_t kMaxRead = 1 << 20;
 
 // A thread that acts for somebody passes him on to those who read ahead for it.
@@ -32,18 +35,24 @@ int Fail(int err) {
 
 }  // namespace
 
-InodePlus::Use::Use(InodePlus& file) : file_(file) {
-  allowed_ = !(file_.rwInProgress_.fetch_add(1) & kExiting);
-  if (!allowed_) errno = EBADF;
+InodePlus::Use InodePlus::BeginUse() {
+  uint32_t state = rwInProgress_;
+  while (!(state & kExiting)) {
+    if (rwInProgress_.compare_exchange_weak(state, state + 1)) return Use(this);
+  }
+  KTRACE(LibHdfsApiSupport, Err, "File %p is closed, cannot perform op ", this);
+  errno = EBADF;
+  return nullptr;
 }
 
-InodePlus::Use::~Use() {
-  if (file_.rwInProgress_.fetch_sub(1) == (kExiting | 1)) file_.rwInProgress_.notify_all();
+void InodePlus::EndUse::operator()(InodePlus* file) const {
+  if (file->rwInProgress_.fetch_sub(1) == (kExiting | 1)) Driver::Wake(file->closer_, 0);
 }
 
 InodePlus::InodePlus(ClientLease client, InodeRef inode, hdfsStreamType type)
     : client_(std::move(client)),
       inode_(std::move(inode)),
+      primaryFid_(inode_->primaryFid_),
       type_(type),
       raEnabled_(type == READ_WRITE_STREAM ||
                  (type == INPUT_STREAM && inode_->fileSize() > kReadAheadFrom)),
@@ -56,20 +65,33 @@ InodePlus::InodePlus(ClientLease client, InodeRef inode, hdfsStreamType type)
 
 InodePlus::~InodePlus() { closeFile(); }
 
-int InodePlus::closeFile(bool flush) {
-  if (rwInProgress_.fetch_or(kExiting) & kExiting) return 0;
-  while (const uint32_t running = rwInProgress_ & ~kExiting) {
-    rwInProgress_.wait(running | kExiting);
-  }
+Task<int> InodePlus::closeFile(Op& op, bool flush) {
+  const uint32_t state = rwInProgress_.fetch_or(kExiting);
+  if (state & kExiting) co_return 0;
+  closer_ = &op;
+  if (state > 1) (void)co_await op.Park([this] { EndUse()(this); });
+  if (pageCache_) (void)co_await pageCache_->WaitForReadAhead(op);
   pageCache_.reset();
-  return client_->Close(std::move(inode_), flush);
+  Task<int> close = ops::Close(op, std::move(inode_), flush);
+  co_return co_await std::move(close);
 }
 
+int InodePlus::closeFile(bool flush) {
+  if (rwInProgress_ & kExiting) return 0;
+  Op op(*client_);
+  return op.Wait(closeFile(op, flush));
+}
+
+size_t InodePlus::MaxFetch() const { return raEnabled_ ? kReadAheadUnit : kFetch; }
+
 tSize InodePlus::read(void* into, tSize length) {
-  const Use use(*this);
+  const Use use = BeginUse();
   if (!use) return -1;
-  std::lock_guard lock(streamMtx_);
+  Turns::Place place(stream_);
+  Op op(*client_);
+  if (int err = op.Wait(place.Wait(op))) return Fail(err);
   const uint64_t start = curPos_;
+  if (start != lastEnd_) streak_ = 0;
   tSize done = 0;
   while (done < length) {
     const int got =
@@ -77,6 +99,7 @@ tSize InodePlus::read(void* into, tSize length) {
     if (got < 0) return Fail(-got);
     if (got == 0) break;
     done += got;
+    streak_ += got;
     lastEnd_ = start + done;
   }
   curPos_ = start + done;
@@ -86,11 +109,11 @@ tSize InodePlus::read(void* into, tSize length) {
 int InodePlus::ReadSequentially(uint64_t position, uint8_t* into, size_t length) {
   const uint64_t fileSize = inode_->fileSize();
   if (position >= fileSize) return 0;
-  if (position != lastEnd_) {  // somewhere else: no more than is asked for, in whole pages
-    const uint64_t end = (position + length + BlockSize - 1) / BlockSize * BlockSize;
-    return pageCache_->Read(position, into, length, std::min<size_t>(end - position, kFetch));
+  // At first no more than is asked for; the longer a reader goes on, the more.
+  if (!raEnabled_ || streak_ < kSequentialFrom) {
+    const size_t fetch = std::max<uint64_t>(length, streak_);
+    return pageCache_->Read(position, into, length, std::min(fetch, kFetch));
   }
-  if (!raEnabled_) return pageCache_->Read(position, into, length, kFetch);
   const uint64_t unit = position / kReadAheadUnit * kReadAheadUnit;
   for (int i = 1; i <= kReadAheadUnits; ++i) {
     const uint64_t next = unit + i * kReadAheadUnit;
@@ -99,30 +122,48 @@ int InodePlus::ReadSequentially(uint64_t position, uint8_t* into, size_t length)
   return pageCache_->Read(position, into, length, unit + kReadAheadUnit - position);
 }
 
-tSize InodePlus::pread(uint64_t position, void* into, tSize length) {
-  const Use use(*this);
-  if (!use) return -1;
+Task<int> InodePlus::ReadAt(Op& op, uint64_t position, uint8_t* into, tSize length,
+                            size_t pieceSize) {
+  // The object store reads an object only once it has synced it.
+  const bool needsNoFlush =
+      g_isQuon && inode_->fattr(&KivClntFileAttr::filesubType) == FSTRegS3Object;
   SecondaryFid hint;
+  const ReadOptions options{.hint = &hint};
   tSize done = 0;
   while (done < length) {
     const uint64_t at = position + done;
-    const iovec piece{static_cast<uint8_t*>(into) + done,
-                      std::min<size_t>(length - done, kMaxRead)};
+    const iovec piece{into + done, std::min<size_t>(length - done, pieceSize)};
     uint64_t version;
-    const int got = ReadLatest(*client_, *inode_, at, {&piece, 1}, &version, {.hint = &hint});
+    bool eof;
+    int got;
+    if (needsNoFlush) {
+      got = co_await ops::FileRead(op, *inode_, at, std::span(&piece, 1), &eof, options);
+    } else {
+      got = co_await ReadLatest(op, *inode_, at, std::span(&piece, 1), &version, options);
+    }
     if (got < 0) {
-      KTRACE(LibHdfsApiSupport, Err, "Read failed for file %s, error: %s(%d), startOff: %lu",
-             inode_->name().c_str(), STRERROR(got), -got, at);
-      return Fail(-got);
+      KTRACE(LibHdfsApiSupport, Err,
+             "Read failed for file %s, error: %s(%d), startOff: %lu, length: %d",
+             inode_->name().c_str(), STRERROR(got), -got, position, length - done);
+      co_return got;
     }
     done += got;
     if (static_cast<size_t>(got) < piece.iov_len) break;
   }
-  return done;
+  co_return done;
+}
+
+tSize InodePlus::pread(uint64_t position, void* into, tSize length) {
+  const Use use = BeginUse();
+  if (!use) return -1;
+  Op op(*client_);
+  const int got = SyncWrapper::Count(
+      op, primaryFid_, ReadAt(op, position, static_cast<uint8_t*>(into), length, kMaxRead));
+  return got < 0 ? Fail(-got) : got;
 }
 
 tSize InodePlus::readll(uint64_t position, void* into, tSize length) {
-  const Use use(*this);
+  const Use use = BeginUse();
   if (!use) return -1;
   tSize done = 0;
   for (int got = 1; got > 0 && done < length; done += got) {
@@ -134,51 +175,66 @@ tSize InodePlus::readll(uint64_t position, void* into, tSize length) {
   return done;
 }
 
-void InodePlus::readAhead(uint64_t position, size_t length) {
-  const Use use(*this);
-  for (size_t done = 0; use && done < length; done += kReadAheadUnit) {
-    pageCache_->ReadAhead(position + done, std::min(length - done, kReadAheadUnit));
+void InodePlus::readAhead(uint64_t position, size_t length, const CredentialsMsg* creds) {
+  const Use use = BeginUse();
+  for (size_t done = 0; use && pageCache_ && done < length; done += kReadAheadUnit) {
+    pageCache_->ReadAhead(position + done, std::min(length - done, kReadAheadUnit), creds);
   }
+}
+
+Task<int> InodePlus::Write(Op& op, Turns::Place* place, uint64_t position,
+                           std::span<const iovec> data) {
+  if (place) {
+    (void)co_await place->Wait(op);
+    position = curPos_;
+  }
+  if (SizeOf(data) == 0) co_return 0;
+  const int taken = co_await ops::WriteBuffered(op, *inode_, position, data, WriteOptions());
+  if (taken < 0) {
+    KTRACE(LibHdfsApiSupport, Err, "write failed, file %s, error: %s(%d)", inode_->name().c_str(),
+           STRERROR(taken), -taken);
+  } else if (place) {
+    curPos_ = position + taken;
+  }
+  co_return taken;
+}
+
+tSize InodePlus::WriteAndWait(bool pwrite, uint64_t position, const void* bytes, tSize length,
+                              bool onQueue) {
+  const Use use = BeginUse();
+  if (!use) return -1;
+  if (length < 0) return Fail(EINVAL);
+  std::optional<Turns::Place> place;
+  if (!pwrite) place.emplace(stream_);
+  const iovec data{const_cast<void*>(bytes), static_cast<size_t>(length)};
+  Op op(*client_);
+  const int taken = SyncWrapper::Count(
+      op, primaryFid_, Write(op, place ? &*place : nullptr, position, {&data, 1}), onQueue);
+  return taken < 0 ? Fail(-taken) : taken;
 }
 
 tSize InodePlus::write(const void* bytes, tSize length) {
-  const Use use(*this);
-  if (!use) return -1;
-  std::lock_guard lock(streamMtx_);
-  const tSize written = WriteAt(curPos_, bytes, length);
-  if (written > 0) curPos_ += written;
-  return written;
+  return WriteAndWait(false, 0, bytes, length, g_useAsyncDataProcs);
 }
 
 tSize InodePlus::pwrite(uint64_t position, const void* bytes, tSize length) {
-  const Use use(*this);
-  return use ? WriteAt(position, bytes, length) : -1;
+  return WriteAndWait(true, position, bytes, length, g_useAsyncDataProcs);
 }
 
-tSize InodePlus::WriteAt(uint64_t position, const void* bytes, tSize length) {
-  for (tSize done = 0; done < length;) {
-    const iovec piece{const_cast<uint8_t*>(static_cast<const uint8_t*>(bytes)) + done,
-                      std::min<size_t>(length - done, kMaxWrite)};
-    const int taken = client_->WriteBuffered(*inode_, position + done, {&piece, 1}, {});
-    if (taken < 0) {
-      KTRACE(LibHdfsApiSupport, Err, "write failed, file %s, error: %s(%d)", inode_->name().c_str(),
-             STRERROR(taken), -taken);
-      return Fail(-taken);
-    }
-    done += taken;
-  }
-  return length;
+tSize InodePlus::WriteSyncWrapper(bool pwrite, const uint8_t* buf, uint64_t position,
+                                  tSize length) {
+  return WriteAndWait(pwrite, position, buf, length, /*onQueue=*/true);
 }
 
 int InodePlus::flushBuffers() {
-  const Use use(*this);
+  const Use use = BeginUse();
   if (!use) return -1;
   const int err = inode_->FlushBuffers();
   return err ? Fail(std::abs(err)) : 0;
 }
 
 int InodePlus::flushToDisk(const SyncOptions& options, AttrMsg* respAttr) {
-  const Use use(*this);
+  const Use use = BeginUse();
   if (!use) return -1;
   const int err = client_->SyncFileAndConfirm(*inode_, options, respAttr);
   return err ? Fail(std::abs(err)) : 0;

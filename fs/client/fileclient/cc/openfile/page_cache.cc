@@ -1,27 +1,62 @@
 #include "fs/client/fileclient/cc/openfile/page_cache.h"
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/sync_wrapper.h"
+#include "fs/client/fileclient/cc/base/work_areas.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/fileclient/cc/openfile/read_ahead.h"
 #include "fs/common/memory/iov.h"
+#include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 
 constexpr uint64_t kFreshMillis = 3000;
 
-int ReadLatest(KivClient& client, Inode& inode, uint64_t position, std::span<const iovec> into,
-               uint64_t* version, const ReadOptions& options) {
-  inode.CheckIfReadOverlapsWrite(position, position + SizeOf(into) - 1, version);
+Task<int> ReadLatest(Op& op, Inode& inode, uint64_t position, std::span<const iovec> into,
+                     uint64_t* version, ReadOptions options) {
+  (void)co_await inode.CheckIfReadOverlapsWrite(op, position, position + SizeOf(into) - 1, version);
+  // What is pending now may have arrived by the time of the answer, but too late for it.
+  const bool hadPending = inode.HasPendingBuffers();
   bool eof;
-  const int got = client.ReadRPC(inode, position, into, &eof, options);
-  if (got < 0 || !eof || position + got >= inode.fileSize() || !inode.HasPendingBuffers()) {
-    return got;
-  }
+  const int got = co_await ops::FileRead(op, inode, position, into, &eof, options);
+  if (got < 0 || !eof || position + got >= inode.fileSize()) co_return got;
+  if (!hadPending && !inode.HasPendingBuffers()) co_return got;
   // Bytes that go behind the range are on their way: the server does not know of the hole before
   // them yet.
-  if (int err = inode.FlushBuffers()) return -std::abs(err);
-  return client.ReadRPC(inode, position, into, &eof, options);
+  if (int err = co_await inode.FlushBuffers(op)) co_return -std::abs(err);
+  co_return co_await ops::FileRead(op, inode, position, into, &eof, options);
+}
+
+static int PagesFor(uint64_t start, size_t size) {
+  return (start % BlockSize + size + BlockSize - 1) / BlockSize;
+}
+
+PageRun::PageRun(uint64_t start, size_t size)
+    : start(start), size(size), pages(PageSet::ToKeep(PagesFor(start, size))) {}
+
+Task<int> PageRun::Fill(Op& op, Inode& inode) {
+  bool lost = false;
+  ReadOptions options{.buffersLost = &lost};
+  while (true) {
+    std::vector<iovec> cut;
+    if (start % BlockSize != 0 || size % BlockSize != 0) {
+      cut.assign(pages.vecs().begin(), pages.vecs().end());
+      cut.front().iov_len -= start % BlockSize;
+      cut.back().iov_len -= SizeOf(cut) - size;
+    }
+    const std::span<const iovec> into = cut.empty() ? pages.vecs() : cut;
+    const int got = co_await ReadLatest(op, inode, start, into, &version, options);
+    if (!std::exchange(lost, false)) {
+      if (got < 0) KTRACE(Client, Err, "StartOff %lu readSize %zu error %d", start, size, got);
+      valid = std::max(0, got);
+      fetchedAt = NowMillis();
+      co_return got;
+    }
+    pages.Abandon();
+    pages = PageSet::ToKeep(PagesFor(start, size));
+    options.forceRemote = true;
+  }
 }
 
 PageCache::PageCache(KivClient& client, Inode& inode, size_t capacity,
@@ -29,137 +64,137 @@ PageCache::PageCache(KivClient& client, Inode& inode, size_t capacity,
     : client_(client), inode_(inode), capacity_(capacity), reader_(std::move(reader)) {}
 
 PageCache::~PageCache() {
-  std::unique_lock lock(mutex_);
-  changed_.wait(lock, [this] { return numActiveRA_ == 0; });
+  Driver thread;
+  (void)thread.Wait(WaitForReadAhead(thread));
 }
 
-PageCache::Runs::iterator PageCache::Find(uint64_t position) {
-  for (auto run = runs_.begin(); run != runs_.end();) {
-    if (!run->filling && run->users == 0 && !IsFresh(*run)) {
-      run = Drop(run);
-    } else if (run->Covers(position) && (run->filling || IsFresh(*run))) {
-      return run;
+Task<int> PageCache::WaitForReadAhead(Driver& op) {
+  std::unique_lock lock(mutex_);
+  while (numActiveRA_ != 0) (void)co_await readAheadDone_.Wait(op, lock);
+  co_return 0;
+}
+
+PageCache::RunPtr PageCache::Find(uint64_t position) {
+  for (auto at = runs_.begin(); at != runs_.end();) {
+    const PageRun& run = **at;
+    if (!run.filling && !IsFresh(run)) {
+      held_ -= run.size;
+      at = runs_.erase(at);
+    } else if (run.Covers(position)) {
+      return *at;
     } else {
-      ++run;
+      ++at;
     }
   }
-  return runs_.end();
+  return nullptr;
 }
 
-bool PageCache::IsFresh(const Run& run) const {
+bool PageCache::IsFresh(const PageRun& run) const {
   uint64_t changedFrom;
   const uint64_t version = inode_.version(&changedFrom);
   if (version != run.version && run.start + run.size > changedFrom) return false;
+  if (run.valid < run.size && run.start + run.valid < inode_.fileSize()) return false;
   return NowMillis() <= run.fetchedAt + kFreshMillis;
 }
 
-PageCache::Runs::iterator PageCache::Drop(Runs::iterator run) {
-  held_ -= run->size;
-  return runs_.erase(run);
-}
-
-// A run to be filled with the pages of a range. Room is made for it by dropping others. The end: no
-// room.
-PageCache::Runs::iterator PageCache::Add(uint64_t position, size_t length) {
-  const uint64_t start = position / BlockSize * BlockSize;
-  const size_t pages = (position + length - start + BlockSize - 1) / BlockSize;
-  const size_t size = pages * BlockSize;
-  for (auto run = runs_.begin(); run != runs_.end() && held_ + size > capacity_;) {
-    run = run->filling || run->users > 0 ? std::next(run) : Drop(run);
-  }
-  if (held_ + size > capacity_) return runs_.end();
-  held_ += size;
-  runs_.push_back({.start = start,
-                   .size = size,
-                   .valid = 0,
-                   .err = 0,
-                   .filling = true,
-                   .users = 0,
-                   .version = 0,
-                   .fetchedAt = 0,
-                   .pages = PageSet(pages)});
-  return std::prev(runs_.end());
-}
-
-void PageCache::Fill(Run* run, bool ahead) {
-  int got;
-  uint64_t version;
-  {
-    std::optional<ScopedIdentity> asReader;
-    if (reader_) asReader.emplace(*reader_);
-    bool lost = false;
-    got = ReadLatest(client_, inode_, run->start, run->pages.vecs(), &version,
-                     {.buffersLost = &lost});
-    if (lost) {
-      run->pages.Abandon();
-      run->pages = PageSet(run->size / BlockSize);
-      got = ReadLatest(client_, inode_, run->start, run->pages.vecs(), &version,
-                       {.forceRemote = true});
+// A run to be filled with the pages of a range. Room is made for it by dropping others; if that
+// fails it stays outside the cache, or with `needsRoom` there is none.
+PageCache::RunPtr PageCache::NewRun(uint64_t position, size_t length, bool needsRoom) {
+  const uint64_t fileSize = inode_.fileSize();
+  if (!client_.isFuseClient_) length = std::min(length, fileSize - std::min(fileSize, position));
+  const size_t size = PagesFor(position, std::max<size_t>(length, 1)) * BlockSize;
+  for (auto at = runs_.begin(); at != runs_.end() && held_ + size > capacity_;) {
+    if ((*at)->filling) {
+      ++at;
+    } else {
+      held_ -= (*at)->size;
+      at = runs_.erase(at);
     }
   }
+  const bool hasRoom = held_ + size <= capacity_;
+  if (!hasRoom && needsRoom) return nullptr;
+  RunPtr run = std::make_shared<PageRun>(position / BlockSize * BlockSize, size);
+  if (hasRoom) {
+    held_ += size;
+    runs_.push_back(run);
+  }
+  return run;
+}
+
+Task<int> PageCache::Fill(Op& op, RunPtr run, bool ahead) {
+  const int got = co_await run->Fill(op, inode_);
   std::lock_guard lock(mutex_);
-  run->valid = std::max(0, got);
-  run->err = std::min(0, got);
-  run->version = version;
-  run->fetchedAt = NowMillis();
+  if (got < 0) run->fetchedAt = 0;  // the next reader tries again
   run->filling = false;
-  if (ahead) --numActiveRA_;
-  changed_.notify_all();  // the cache may be gone as soon as the lock is left
+  run->filled.NotifyAll();
+  // The cache may be gone as soon as the lock is left.
+  if (ahead && --numActiveRA_ == 0) readAheadDone_.NotifyAll();
+  co_return std::min(0, got);
+}
+
+Task<int> PageCache::Pin(Op& op, uint64_t position, size_t fetch, RunPtr* run) {
+  std::lock_guard lock(mutex_);
+  *run = Find(position);
+  if (*run && !(*run)->filling) return Task<int>::Ready(0);
+  return Fetch(op, position, fetch, run);
+}
+
+Task<int> PageCache::Fetch(Op& op, uint64_t position, size_t fetch, RunPtr* run) {
+  std::unique_lock lock(mutex_);
+  // What came for another may be older than a write since then.
+  for (*run = Find(position); *run; *run = Find(position)) {
+    if (!(*run)->filling) co_return 0;
+    (void)co_await (*run)->filled.Wait(op, lock);
+  }
+  *run = NewRun(position, fetch, /*needsRoom=*/false);
+  lock.unlock();
+  Task<int> fill = Fill(op, *run, /*ahead=*/false);
+  co_return co_await std::move(fill);
 }
 
 int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetch) {
-  std::unique_lock lock(mutex_);
-  auto run = Find(position);
-  while (run != runs_.end() && run->filling) {
-    ++run->users;
-    changed_.wait(lock, [&] { return !run->filling; });
-    --run->users;
-    run = Find(position);  // what came may be older than a write since then
+  Op op(client_);
+  RunPtr run;
+  if (Task<int> pin = Pin(op, position, fetch, &run); !pin.await_ready()) {
+    std::optional<ScopedIdentity> asReader;
+    if (reader_) asReader.emplace(*reader_);
+    if (int err = SyncWrapper::Count(op, inode_.primaryFid_, std::move(pin))) return err;
   }
-  if (run == runs_.end()) {
-    run = Add(position, fetch);
-    if (run == runs_.end()) {  // all room is in use: the bytes go straight to the caller
-      lock.unlock();
-      uint64_t version;
-      const iovec bytes{into, length};
-      return ReadLatest(client_, inode_, position, {&bytes, 1}, &version);
-    }
-    ++run->users;
-    lock.unlock();
-    Fill(&*run, false);
-    lock.lock();
-  } else {
-    ++run->users;
-  }
-  const int err = run->err;
   const size_t offset = position - run->start;
   const size_t count = std::min(length, run->valid - std::min(run->valid, offset));
-  if (count > 0) {
-    lock.unlock();
-    IOVHandler bytes;
-    bytes.Init(run->pages.vecs(), run->size);
-    bytes.CopyOut(into, count, offset);
-    lock.lock();
+  IOVHandler bytes;
+  bytes.Init(run->pages.vecs(), run->size);
+  bytes.CopyOut(into, count, offset);
+  if (offset + count == run->valid) {  // read to its end, it goes first
+    std::lock_guard lock(mutex_);
+    const auto at = std::ranges::find(runs_, run);
+    if (at != runs_.end()) runs_.splice(runs_.begin(), runs_, at);
   }
-  --run->users;
-  if (err != 0) {
-    run->fetchedAt = 0;  // the next reader tries again
-    return err;
-  }
-  // Read to its end, it goes first when room is needed.
-  if (offset + count == run->valid) runs_.splice(runs_.begin(), runs_, run);
   return static_cast<int>(count);
 }
 
-void PageCache::ReadAhead(uint64_t position, size_t length) {
+void PageCache::ReadAhead(uint64_t position, size_t length, const CredentialsMsg* creds) {
   std::unique_lock lock(mutex_);
-  if (Find(position) != runs_.end()) return;
-  const auto run = Add(position, length);
-  if (run == runs_.end()) return;
+  if (Find(position)) return;
+  RunPtr run = NewRun(position, length, /*needsRoom=*/true);
+  if (!run) return;
   ++numActiveRA_;
   lock.unlock();
-  const auto work = [this, run] { Fill(&*run, true); };
-  if (!kivo::fs::ReadAhead(work)) work();
+
+  Op* op = AllocateWA(g_asyncWASlabs.readPagesWASlab_);
+  const CallbackFunc done = [](void* wa, int) {
+    FreeWA(g_asyncWASlabs.readPagesWASlab_, static_cast<Op*>(wa));
+  };
+  {
+    std::optional<ScopedIdentity> asReader;
+    if (reader_ && !creds) asReader.emplace(*reader_);
+    op->Enter(client_, creds);
+  }
+  // A failure is for the reader to meet, when he asks for the bytes himself.
+  const auto work = [=, this] { done(op, op->Wait(Fill(*op, run, /*ahead=*/true))); };
+  if (!creds && !g_useAsyncDataProcs && kivo::fs::ReadAhead(work)) return;
+  op->Start(QueueOf(inode_.primaryFid_), Fill(*op, run, /*ahead=*/true), done, op,
+            {.postFirst = true});
 }
 
 }  // namespace kivo::fs

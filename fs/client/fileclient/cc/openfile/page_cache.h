@@ -1,35 +1,64 @@
 // What one open file has read lately, and what it is reading ahead.
 //
 // Bytes lie in runs of whole pages, as they were fetched. A run counts for three seconds, unless
-// this client writes to the file meanwhile. Any thread may read.
+// this client writes to the file meanwhile. Any thread may read, and nobody waits for room: a run
+// that has none is its reader's alone.
 #pragma once
 
 #include <sys/uio.h>
 
-#include <condition_variable>
 #include <cstdint>
 #include <list>
+#include <memory>
 #include <mutex>
 #include <span>
 
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/base/page_set.h"
-#include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/data/options.h"
 
 namespace kivo::fs {
 
 class Inode;
-class KivClient;
 
-// Reads a range of a file as this client has written it, what is still on its way included. Returns
+// Reads a range of a file as this client has written it, what is still on its way included. Gives
 // how many bytes there were, or a negative error. What was read counts for `version`.
-int ReadLatest(KivClient& client, Inode& inode, uint64_t position, std::span<const iovec> into,
-               uint64_t* version, const ReadOptions& options = {});
+Task<int> ReadLatest(Op& op, Inode& inode, uint64_t position, std::span<const iovec> into,
+                     uint64_t* version, ReadOptions options = {});
+
+// Bytes of a file, which stay as long as somebody holds them. They never change once filled.
+struct PageRun {
+  // Room for so many bytes from `start` on, which begin at the beginning of the first page.
+  PageRun(uint64_t start, size_t size);
+  // Gives how many bytes there were, or a negative error.
+  Task<int> Fill(Op& op, Inode& inode);
+  bool Covers(uint64_t position) const { return position >= start && position - start < size; }
+
+  const uint64_t start;
+  const size_t size;
+  PageSet pages;
+  size_t valid = 0;        // bytes there; less at the end of the file
+  uint64_t version = 0;    // of the file, when the bytes were asked for
+  uint64_t fetchedAt = 0;  // in milliseconds
+
+  // Guarded by the mutex of its cache.
+  bool filling = true;
+  Condition filled;
+};
+
+// One page that is lent to a host.
+struct Page {
+  std::shared_ptr<const PageRun> run;  // holds its memory
+  uint8_t* base_;
+  uint32_t validLen_;  // 0 behind the end of the file
+  int error_;          // negative when it could not be read
+};
 
 class PageCache {
  public:
-  // Keeps up to `capacity` bytes, but for those in use. Fetches in the name of `reader`, or else of
-  // the thread that does it.
+  using RunPtr = std::shared_ptr<PageRun>;
+
+  // Keeps up to `capacity` bytes. Threads fetch in the name of `reader`, or else in their own.
   PageCache(KivClient& client, Inode& inode, size_t capacity,
             std::optional<currentUserInfo> reader);
   // Waits for what is being read ahead.
@@ -37,45 +66,35 @@ class PageCache {
   PageCache(const PageCache&) = delete;
   PageCache& operator=(const PageCache&) = delete;
 
-  // Copies bytes, at least one unless the file ends there. What is missing is fetched, `fetch`
-  // bytes of it at least. Returns how many, or a negative error.
+  // Finds the run that covers the position. If there is none it is fetched, with `fetch` bytes from
+  // there on as far as the file has them. Gives 0, or a negative error.
+  Task<int> Pin(Op& op, uint64_t position, size_t fetch, RunPtr* run);
+  // The same for a thread that waits, and copies bytes: at least one unless the file ends there.
+  // Returns how many, or a negative error.
   int Read(uint64_t position, uint8_t* into, size_t length, size_t fetch);
 
-  // Starts to fetch bytes that are not there yet, if there is room.
-  void ReadAhead(uint64_t position, size_t length);
+  // Starts to fetch bytes that are not there yet, if there is room. With credentials, on the file's
+  // queue and in that name.
+  void ReadAhead(uint64_t position, size_t length, const CredentialsMsg* creds = nullptr);
+  Task<int> WaitForReadAhead(Driver& op);
 
  private:
-  struct Run {
-    uint64_t start;
-    size_t size;   // of the pages
-    size_t valid;  // bytes there; less at the end of the file
-    int err;
-    bool filling;
-    int users;
-    uint64_t version;    // of the file, when the bytes were asked for
-    uint64_t fetchedAt;  // in milliseconds
-    PageSet pages;
-
-    bool Covers(uint64_t position) const { return position >= start && position - start < size; }
-  };
-  using Runs = std::list<Run>;
-
-  Runs::iterator Find(uint64_t position);
-  bool IsFresh(const Run& run) const;
-  Runs::iterator Add(uint64_t position, size_t length);
-  Runs::iterator Drop(Runs::iterator run);
-  void Fill(Run* run, bool ahead);
+  RunPtr Find(uint64_t position);
+  bool IsFresh(const PageRun& run) const;
+  RunPtr NewRun(uint64_t position, size_t length, bool needsRoom);
+  Task<int> Fetch(Op& op, uint64_t position, size_t fetch, RunPtr* run);
+  Task<int> Fill(Op& op, RunPtr run, bool ahead);
 
   KivClient& client_;
   Inode& inode_;
   const size_t capacity_;
   const std::optional<currentUserInfo> reader_;
 
-  std::mutex mutex_;  // guards what follows, but for the bytes of runs in use
-  std::condition_variable changed_;
-  Runs runs_;  // the longest unused first
+  std::mutex mutex_;        // guards what follows
+  std::list<RunPtr> runs_;  // the first goes first when room is needed
   size_t held_ = 0;
   int numActiveRA_ = 0;
+  Condition readAheadDone_;
 };
 
 }  // namespace kivo::fs
