@@ -53,14 +53,6 @@ class DirectOpenSsl {
   decltype(EVP_CIPHER_CTX_ctrl.Bound()) ctrl_ = EVP_CIPHER_CTX_ctrl.Bound();
 };
 
-// Lowers `best` to the time that a few rounds take: the best one met no other load.
-template <class Work>
-void Time(std::chrono::steady_clock::duration* best, Work work, int rounds = 50) {
-  auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < rounds; i++) work();
-  *best = std::min(*best, std::chrono::steady_clock::now() - start);
-}
-
 // Encrypts and decrypts one message, cut into `pieces` buffers.
 void SealAndOpen(benchmark::State& state) {
   const int length = state.range(0), pieces = state.range(1), sealedLength = length + 32;
@@ -75,11 +67,11 @@ void SealAndOpen(benchmark::State& state) {
   bool ok = true;
   auto ours = std::chrono::steady_clock::duration::max(), theirs = ours;
   for (auto _ : state) {
-    Time(&theirs, [&] {
+    bench::Time(&theirs, [&] {
       ok &= direct.Encrypt(plain.data(), length, sealed.data()) &&
             direct.Decrypt(sealed.data(), length, plain.data());
     });
-    Time(&ours, [&] {
+    bench::Time(&ours, [&] {
       int n;
       if (pieces == 1) {
         ok &= DataEncryption::Encrypt(kKey, plain.data(), length, sealed.data(), sealedLength,
@@ -161,8 +153,8 @@ void KeyFromToken(benchmark::State& state) {
   bool ok = stored;
   auto ours = std::chrono::steady_clock::duration::max(), theirs = ours;
   for (auto _ : state) {
-    Time(&theirs, [&] { ok &= WithToken(bare); }, 1);
-    Time(&ours, [&] { ok &= KivoHSMClient().getDivaKey(key, &length, nullptr) == 0; }, 1);
+    bench::Time(&theirs, [&] { ok &= WithToken(bare); }, 1);
+    bench::Time(&ours, [&] { ok &= KivoHSMClient().getDivaKey(key, &length, nullptr) == 0; }, 1);
   }
   if (!ok) state.SkipWithError("no key");
   bench::Report(

@@ -7,23 +7,12 @@
 #include <new>
 #include <unordered_map>
 
+#include "bench/count_allocations.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/net/ipaddr.h"
-
-namespace {
-thread_local uint64_t allocations = 0;
-}
-
-void* operator new(size_t size) {
-  ++allocations;
-  if (void* memory = malloc(size)) return memory;
-  throw std::bad_alloc();
-}
-void operator delete(void* memory) noexcept { free(memory); }
-void operator delete(void* memory, size_t) noexcept { free(memory); }
 
 namespace kivo::fs {
 namespace {

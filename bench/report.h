@@ -3,11 +3,21 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <initializer_list>
 #include <string>
 
 namespace kivo::fs::bench {
+
+// Lowers `best` to the time that a few rounds take: the best one met no other load.
+template <class Work>
+void Time(std::chrono::steady_clock::duration* best, Work work, int rounds = 50) {
+  auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < rounds; i++) work();
+  *best = std::min(*best, std::chrono::steady_clock::now() - start);
+}
 
 struct Ratio {
   double value;

@@ -3,6 +3,7 @@
 
 #include "fs/common/rowfmt/for_test.h"
 #include "fs/proto/dbserver.pb.h"
+#include "testing/comma_locale.h"
 
 namespace kivo::fs {
 namespace {
@@ -62,7 +63,9 @@ TEST(Decimal, PrintsItsIntegerInHexadecimal) {
   EXPECT_EQ(Decimal(int64_t{-31}).SPrint(nullptr, 0), 5);
 }
 
-TEST(IndexCast, ConvertsAsTheServersDo) {
+TEST(IndexCast, ConvertsAsTheServersDoInAnyLocale) {
+  const kivo::testing::CommaLocale locale;
+  ASSERT_TRUE(locale.works());
   using Is = SIndexInfo;
   const std::optional<Field> none;
   const std::tuple<Field, Is::CastType, std::optional<Field>> cases[] = {

@@ -4,13 +4,12 @@
 #include <gtest/gtest.h>
 #include <pthread.h>
 
-#include <clocale>
 #include <optional>
 #include <random>
 
 #include "fs/client/fileclient/cc/filter/filter_parser.h"
 #include "fs/proto/dbfilters.pb.h"
-#include "testing/temp_home.h"
+#include "testing/comma_locale.h"
 
 namespace kivo::fs {
 namespace {
@@ -109,17 +108,9 @@ TEST(Filter, EachFilterGivesItsMessage) {
 }
 
 TEST(Filter, ADecimalCommaChangesNothing) {
-  kivo::testing::TempHome home;
-  const string source = home.Write(
-      "comma.def",
-      "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \".\"\ngrouping 3\nEND LC_NUMERIC\n");
-  // Its status tells of the categories that are missing.
-  std::ignore = system(("localedef -c -i " + source + " $KIVO_HOME/comma 2>/dev/null").c_str());
-  setenv("LOCPATH", home.path().c_str(), 1);
-  ASSERT_NE(setlocale(LC_NUMERIC, "comma"), nullptr);
-  ASSERT_EQ(strtod("0,5", nullptr), 0.5);
+  const kivo::testing::CommaLocale locale;
+  ASSERT_TRUE(locale.works());
   for (const auto& [text, expected] : Leaves()) EXPECT_EQ(Parse(text), expected) << text;
-  setlocale(LC_NUMERIC, "C");
 }
 
 // A random tree, printed with the parentheses that it needs under an operator of `outer`
