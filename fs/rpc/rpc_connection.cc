@@ -58,6 +58,7 @@ void RpcConnection::CloseConnection(int err) {
   if (err == ECONNRESET) stats.err[RPC_ERR_ECONNRESET]++;
   module_.server().loop_.Remove(socket_.get(), this);
   socket_.Reset();
+  ListNode<NewlyAccepted>::Unlink();  // its binding may be deleted before it is
   module_.Bury(this);
   if (!peer_) return;
   while (RpcCallContext* call = calls_.pop_front()) call->conn_ = nullptr;
