@@ -11,11 +11,14 @@
 #include <fstream>
 
 #include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/client/test_rows.h"
 #include "fs/client/fileclient/cc/diva/unreachable_divas.h"
 #include "fs/proto/common.pb.h"
 #include "include/kivo/hdfs.h"
+#include "include/kivo/libdb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/cluster/tables/tables.h"
 #include "testing/damage.h"
 #include "testing/seal.h"
 
@@ -40,6 +43,7 @@ constexpr std::chrono::seconds kLongestCall{60};
 constexpr long kMostMemory = 4l << 30;
 constexpr int kPeriod = 8192;  // all files hold the same bytes, again and again
 constexpr int kMaxSize = 400'000;
+constexpr char kTableCall[] = "table";
 
 const std::string contents = [] {
   std::string bytes(kPeriod + kMaxSize, 0);
@@ -161,9 +165,41 @@ class User {
     return hdfsGetAces(fs_, path(), text_, Below(sizeof text_), &aces) == 0;
   }
 
+  // Whatever a reply says, the rows that it gives can be read to their last byte.
+  bool UseTable() {
+    using namespace kivo::fs;  // NOLINT
+    KivClient* const client = GetClientOfFS(fs_);
+    InodeRef table;
+    if (!client || client->OpenTable("/table", &table) != 0) return false;
+    const std::string key = test::KeyOf(Below(100));
+    std::optional<std::string> value;
+    test::Rows rows;
+    TabletLookupResponse tablets;
+    int64_t counter;
+    switch (Below(6)) {
+      case 0:
+        return test::Get(*table, key, &value) == 0;
+      case 1:
+        return test::Scan(*table, key, "", Below(2), &rows) == 0;
+      case 2:
+        return test::Increment(*table, "n", &counter) == 0;
+      case 3:
+        table->ResetTable();
+        return table->GetFullTabletMap(key, "", &tablets) == 0;
+      default:
+        for (int i = Below(20); i > 0; --i) {
+          if (test::Put(*table, test::KeyOf(Below(100)), contents.substr(0, 5000)) != 0) break;
+        }
+        return table->FlushPutBuffers() == 0;
+    }
+  }
+
   const char* path() const { return path_.c_str(); }
 
   const std::vector<std::pair<const char*, std::function<bool()>>> calls_ = {
+      {kTableCall, [this] { return UseTable(); }},
+      {kTableCall, [this] { return UseTable(); }},
+      {kTableCall, [this] { return UseTable(); }},
       {"open", [this] { return Open(); }},
       {"open", [this] { return Open(); }},
       {"read", [this] { return Read(false); }},
@@ -240,6 +276,7 @@ int main(int argc, char** argv) {
   cluster.AddVolume("volume", "/volume/volume");  // the same one, within itself
   AddLinks(cluster, "/", {"a", "/link1", "/kivo/other/a"});
   AddLinks(cluster, "/volume", {"../link2", "b/../link1/a"});
+  cluster.tables().AddTable("/table", {.splits = {"k00000030", "k00000060"}, .wireSecure = true});
   const KivoHome home(
       {&cluster, &other},
       {{"fs.kivo.hardmount", "false"}, {"fs.kivo.io.remoteonly", seed % 8 < 4 ? "true" : "false"}});
@@ -260,6 +297,10 @@ int main(int argc, char** argv) {
     while (const char* doing = user->doing()) {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
       if (Clock::now() - user->since() > kLongestCall) Fail(doing, "does not return");
+      // Busy rows and moving tablets are waited for as long as it takes.
+      if (doing == kTableCall && Clock::now() - user->since() > std::chrono::seconds(1)) {
+        damage.Set(0, false);
+      }
       if (MemoryInUse() > kMostMemory) Fail(doing, "takes too much memory");
     }
     numCalls += user->numCalls();

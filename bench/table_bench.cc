@@ -1,0 +1,213 @@
+// What tables cost beside bare requests to the same server, which discards puts and replays reads.
+// Each case runs both in turns and tells the ratio.
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <deque>
+#include <thread>
+
+#include "bench/report.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/client/process_init.h"
+#include "fs/client/fileclient/cc/client/test_rows.h"
+#include "fs/client/fileclient/cc/table/table_settings.h"
+#include "fs/common/cluster/clustertable.h"
+#include "fs/common/cluster/diva_ip_port_info.h"
+#include "fs/common/compress/checksum.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/tables/tables.h"
+
+namespace kivo::fs {
+namespace {
+
+using test::EncodedRow;
+using test::KeyOf;
+
+constexpr size_t kRowOverhead = 9 + 14;  // key and tokens
+constexpr size_t kBytesPerTurn = 8 << 20;
+
+void Check(int err) {
+  if (err != 0) abort();
+}
+
+template <class Work>
+double Seconds(const Work& work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// The time of the bare requests over that of the library.
+template <class Bare, class Ours>
+double Compare(benchmark::State& state, const Bare& bare, const Ours& ours) {
+  bare();
+  ours();
+  double ofBare = 0, ofOurs = 0;
+  for (auto _ : state) {
+    ofBare += Seconds(bare);
+    const double seconds = Seconds(ours);
+    ofOurs += seconds;
+    state.SetIterationTime(seconds);
+  }
+  return ofBare / ofOurs;
+}
+
+// A table of one tablet, with rows that are stored in it.
+class Table {
+ public:
+  explicit Table(size_t rowSize) {
+    World& world = TheWorld();
+    standin::Tables& tables = world.cluster.tables();
+    tables.Configure([](auto& settings) { settings.discardPuts = settings.replayReads = false; });
+    const std::string path = "/t" + std::to_string(++world.numTables);
+    tables.AddTable(path);
+    Check(world.client->OpenTable(path, &inode));
+    for (size_t i = 0; i < kBytesPerTurn / rowSize; ++i) {
+      rows.emplace_back(KeyOf(i), std::string(rowSize - kRowOverhead, 'v'));
+    }
+    PutAll();
+    tables.Configure([](auto& settings) { settings.discardPuts = settings.replayReads = true; });
+    Check(inode->GetTabletEntry("", &tablet));
+    Check(world.client->GetMasterServerId(tablet->fid, &server));
+  }
+
+  void PutAll() {
+    for (EncodedRow& row : rows) Check(row.PutInto(*inode));
+    Check(inode->FlushPutBuffers());
+  }
+
+  template <class Request>
+  Request NewRequest() {
+    Request request;
+    tablet->fid.Put(request.mutable_tablet());
+    Check(inode->client().AddCredentials(request.mutable_creds()));
+    request.set_schemaversion(inode->schemaVersion());
+    return request;
+  }
+
+  template <class Request, class Reply>
+  void Send(int procedure, const Request& request, Reply* reply, const RpcCallOptions& options) {
+    Check(RpcThr::SendRequest(server, DBServerProgramId, procedure, &request, reply, options));
+    Check(reply->status());
+  }
+
+  InodeRef inode;
+  TabletRef tablet;
+  RpcBinding* server;
+  std::deque<EncodedRow> rows;
+
+ private:
+  struct World {
+    World() {
+      standin::StandInCluster::KeepFreedMemory();
+      const KivClientInitParams settings;
+      Check(JavaInit(&settings, 1));
+      FCClusterConfEntry* entry = ccp.load()->GetDefaultClusterEntry();
+      DivaIpPortInfo divas;
+      FCClusterConfParser::GetClusterHostPorts(entry, &divas);
+      Check(KivClient::GetClient({.clusterName = entry->GetClusterName(), .divaIpPortInfo = &divas},
+                                 &client));
+    }
+    standin::StandInCluster cluster;
+    standin::KivoHome home{{&cluster}};
+    std::shared_ptr<KivClient> client;
+    int numTables = 0;
+  };
+  static World& TheWorld() {
+    static World& world = *new World;  // lives as long as its threads
+    return world;
+  }
+};
+
+// The bare requests are as large as the buffers, and sent by as many threads as flush those.
+void BufferedPuts(benchmark::State& state) {
+  const size_t rowSize = state.range(0);
+  Table table(rowSize);
+  std::vector<std::pair<PutRequest, std::string>> requests;
+  for (const EncodedRow& row : table.rows) {
+    if (requests.empty() ||
+        requests.back().second.size() + row.bytes.size() > TARGET_PUTBUFFER_SIZE()) {
+      requests.emplace_back(table.NewRequest<PutRequest>(), "");
+    }
+    CompressedRow& crow = *requests.back().first.add_compressedrows() = row.crow;
+    crow.set_crc(XorCrc32::Compute(row.bytes.data(), row.bytes.size()));
+    requests.back().second += row.bytes;
+  }
+  const auto bare = [&] {
+    std::atomic<size_t> next = 0;
+    std::vector<std::jthread> senders(ClientSettings().get_numWriters());
+    for (std::jthread& sender : senders) {
+      sender = std::jthread([&] {
+        PutResponse reply;
+        for (size_t i = next++; i < requests.size(); i = next++) {
+          const iovec bytes{requests[i].second.data(), requests[i].second.size()};
+          table.Send(PutProc, requests[i].first, &reply, {.requestData = {&bytes, 1}});
+        }
+      });
+    }
+  };
+  const double ratio = Compare(state, bare, [&] { table.PutAll(); });
+  state.SetItemsProcessed(state.iterations() * table.rows.size());
+  bench::Report(state, {.value = ratio, .atLeast = rowSize < 4096 ? 0.6 : 0.85});
+}
+BENCHMARK(BufferedPuts)->Arg(100)->Arg(4096)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+void Scan(benchmark::State& state) {
+  Table table(state.range(0));
+  std::string room(1 << 20, 0);
+  const iovec into{room.data(), room.size()};
+  const auto bare = [&] {
+    auto request = table.NewRequest<ScanRequest>();
+    request.set_bufsz(128 << 10);
+    ScanResponse reply;
+    do {
+      table.Send(ScanProc, request, &reply, {.replyData = {&into, 1}});
+      request.set_startkey(reply.nextkey());
+    } while (reply.has_nextkey());
+  };
+  std::vector<ScannedRow> batch(100);
+  const auto ours = [&] {
+    Scanner scanner;
+    Check(scanner.Init(*table.inode, "", "", {}));
+    size_t seen = 0;
+    for (int count = 1; count > 0; seen += count) Check(scanner.Next(100, batch.data(), &count));
+    Check(seen != table.rows.size());
+  };
+  const double ratio = Compare(state, bare, ours);
+  state.SetItemsProcessed(state.iterations() * table.rows.size());
+  bench::Report(state, {.value = ratio, .atLeast = 0.9});
+}
+BENCHMARK(Scan)->Arg(100)->Arg(4096)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// With all that a get needs: the flush of its range and the look-up of its tablet.
+void Get(benchmark::State& state) {
+  constexpr int kGets = 100;
+  Table table(4096);
+  const std::string key = KeyOf(7);
+  auto request = table.NewRequest<GetRequest>();
+  request.add_keys()->set_key(key);
+  GetResponse reply;
+  std::string room(8192, 0);
+  const iovec into{room.data(), room.size()};
+  const auto bare = [&] {
+    for (int i = 0; i < kGets; ++i) table.Send(GetProc, request, &reply, {.replyData = {&into, 1}});
+  };
+  const auto ours = [&] {
+    for (int i = 0; i < kGets; ++i) {
+      Arena arena;
+      iovec bytes;
+      TabletRef tablet;
+      Check(table.inode->FlushRange(key));
+      Check(table.inode->GetTabletEntry(key, &tablet));
+      Check(table.inode->client().DBGetRPC(*table.inode, tablet->fid, &request, &reply, &bytes,
+                                           &arena));
+    }
+  };
+  const double ratio = Compare(state, bare, ours);
+  state.SetItemsProcessed(state.iterations() * kGets);
+  bench::Report(state, {.value = 1 / ratio, .atMost = 1.15});
+}
+BENCHMARK(Get)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace kivo::fs
