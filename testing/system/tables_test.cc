@@ -80,7 +80,7 @@ class Modeller {
     }
     ScanAndCompare("k", "l");
     EXPECT_EQ(table_.FlushPutBuffers(), 0);
-    EXPECT_EQ(std::ranges::count(callbacks_, 1), std::ssize(callbacks_));
+    EXPECT_EQ(std::count(callbacks_.begin(), callbacks_.end(), 1), std::ssize(callbacks_));
   }
 
  private:

@@ -124,7 +124,11 @@ TEST_F(PutTest, FollowsTabletsUntilTheTableIsGone) {
   ASSERT_EQ(table->FlushPutBuffers(), 0);
   EXPECT_EQ(RowsPerRequest(), (std::vector{4, 1, 2, 1}));
 
+  // The cache has met the tablet once more before it moved, with another range.
   ASSERT_EQ(Put(*table, "h", "moved"), 0);
+  tables.Split(fid, "m");
+  table->ClearTabletCache();
+  TabletOf("h");
   tables.MoveTablet(fid, "h");
   ASSERT_EQ(table->FlushPutBuffers(), 0);
   EXPECT_EQ(Stored("a") + Stored("h") + Stored("i") + Stored("x"), "amovedix");

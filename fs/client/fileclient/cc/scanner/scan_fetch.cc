@@ -174,8 +174,15 @@ Task<int> Scanner::Fetch(Op& op, const ScanHooks* hooks, int32_t* memory) {
 void Scanner::FetchInBackground() {
   const auto ended = [](void* arg, int err) {
     auto* scanner = static_cast<Scanner*>(arg);
-    std::lock_guard lock(scanner->fetchMutex_);
-    scanner->EndTurn(err);
+    Lock lock(scanner->fetchMutex_);
+    // A reader who waits will take this reply at once, so the next is asked for without him.
+    if (err != 0 || !scanner->readerWaits_ || scanner->fetched_.size() != 1 ||
+        scanner->cursor_.finished()) {
+      return scanner->EndTurn(err);
+    }
+    scanner->fetchEnded_.NotifyAll();
+    lock.unlock();
+    scanner->FetchInBackground();
   };
   Op& op = Ready(fetchOp_);
   op.Start(home_, Fetch(op, nullptr, nullptr), ended, this);

@@ -95,7 +95,9 @@ Task<int> Scanner::ReadRows(Op& op, Wanted wanted) {
     Lock lock(fetchMutex_);
     while (fetched_.empty() && fetchererr_ == 0 && (fetchScheduled_ || !cursor_.finished())) {
       if (fetchScheduled_) {
+        readerWaits_ = true;
         (void)co_await fetchEnded_.Wait(op, lock);
+        readerWaits_ = false;
         continue;
       }
       fetchScheduled_ = true;

@@ -186,6 +186,7 @@ class Scanner {
   std::span<RpcBinding* const> lastBindings_;
   bool fetchScheduled_ = false;  // somebody has the turn to fetch
   Condition fetchEnded_;
+  bool readerWaits_ = false;  // for that
 
   // His who has the turn.
   ScanRequest scanReq_;

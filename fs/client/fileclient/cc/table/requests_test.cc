@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/client/test_table.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/putbuffer/encode.h"
+#include "fs/common/errors.h"
 #include "fs/common/memory/iov.h"
 #include "fs/proto/skarelserver.pb.h"
 #include "testing/seal.h"

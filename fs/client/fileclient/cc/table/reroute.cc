@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/base/rpc_reply.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 
 namespace kivo::fs {
@@ -23,9 +24,17 @@ Task<int> Reroute::Judge(Op& op, int err, const TabletEntry& asked, StringRef ke
   table_->InvalidateTabletEntry(asked);
   if (err == ERANGE) co_return Pause(err);
 
-  TabletRef now;
-  if (int failed = co_await ops::GetTabletEntry(op, *table_, key, &now)) co_return failed;
-  if (now->fid == asked.fid) co_return ESTALE;
+  // Only the server can tell that there is no other: the cache may know the same fid by another
+  // range, or have been given it again by a late answer.
+  const TabletRef cached = table_->CachedTabletEntry(key);
+  if (!cached || cached->fid == asked.fid) {
+    const auto now = std::make_shared<TabletEntry>();
+    if (int failed = co_await ops::LookupTabletRPC(op, *table_, key, now.get(), false)) {
+      co_return failed;
+    }
+    table_->AddTabletEntry(now);
+    if (now->fid == asked.fid) co_return ESTALE;
+  }
   constexpr int kHopsAtOnce = 8;  // more are servers that disagree
   co_return ++hops_ > kHopsAtOnce ? Pause(err) : 0;
 }
