@@ -5,13 +5,10 @@
 
 #include <thread>
 
-#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "bench/open_client.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
-#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/namespace/readdiriter.h"
-#include "fs/common/cluster/clustertable.h"
-#include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
@@ -52,13 +49,7 @@ class Bench {
  private:
   Bench() {
     standin::StandInCluster::KeepFreedMemory();
-    const KivClientInitParams settings;
-    Check(JavaInit(&settings, 1));
-    FCClusterConfEntry* entry = ccp.load()->GetDefaultClusterEntry();
-    DivaIpPortInfo divas;
-    FCClusterConfParser::GetClusterHostPorts(entry, &divas);
-    Check(KivClient::GetClient({.clusterName = entry->GetClusterName(), .divaIpPortInfo = &divas},
-                               &client));
+    client = bench::OpenClient();
     Check(client->TraverseAndCreateDirs(kDirectory, "", {}, true, &directory));
     InodeRef made;
     Check(client->Create(directory, "file", {}, &made));

@@ -6,13 +6,10 @@
 #include <deque>
 #include <thread>
 
+#include "bench/open_client.h"
 #include "bench/report.h"
-#include "fs/client/fileclient/cc/base/client_init_params.h"
-#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/client/test_rows.h"
 #include "fs/client/fileclient/cc/table/table_settings.h"
-#include "fs/common/cluster/clustertable.h"
-#include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/compress/checksum.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/tables/tables.h"
@@ -100,13 +97,7 @@ class Table {
   struct World {
     World() {
       standin::StandInCluster::KeepFreedMemory();
-      const KivClientInitParams settings;
-      Check(JavaInit(&settings, 1));
-      FCClusterConfEntry* entry = ccp.load()->GetDefaultClusterEntry();
-      DivaIpPortInfo divas;
-      FCClusterConfParser::GetClusterHostPorts(entry, &divas);
-      Check(KivClient::GetClient({.clusterName = entry->GetClusterName(), .divaIpPortInfo = &divas},
-                                 &client));
+      client = bench::OpenClient();
     }
     standin::StandInCluster cluster;
     standin::KivoHome home{{&cluster}};
