@@ -2,19 +2,25 @@
 // the socket's, the middle one of all turns. The cluster is a stand-in in this process.
 #include <arpa/inet.h>
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <latch>
 #include <random>
 #include <thread>
 
 #include "bench/report.h"
+#include "fs/client/fileclient/cc/async/yormcomm.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_binding.h"
+#include "fs/rpc/rpc_workarea.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 
@@ -168,6 +174,118 @@ void RandomRead(benchmark::State& state) {
   bench::Report(state, {.value = Median(costs), .atMost = 2});
 }
 
+// Keeps so many calls in flight, on one queue, until `total` have ended. begin(slot, i, cb) starts
+// call i, whose callback takes the slot.
+template <class Begin>
+void KeepInFlight(uint32_t queue, int width, int total, int expected, const Begin& begin) {
+  struct Loop {
+    const Begin& begin;
+    int total, expected, next;
+    std::latch done;
+  } loop{begin, total, expected, 0, std::latch(width)};
+  struct Slot {
+    static void Next(void* arg, int result) {
+      auto* slot = static_cast<Slot*>(arg);
+      Loop& loop = *slot->loop;
+      Check(result == loop.expected);
+      if (loop.next == loop.total) return loop.done.count_down();
+      loop.begin(slot, loop.next++, &Next);
+    }
+    Loop* loop;
+    GlobalDispatchWA post;
+    Op op;
+    RpcWorkArea rpc;
+    GetattrResponse response;
+    std::vector<uint8_t> bytes;
+  };
+  std::vector<Slot> slots(width);
+  for (Slot& slot : slots) {
+    slot.loop = &loop;
+    GlobalDispatch::ExecuteAt(queue, &Slot::Next, &slot, expected, &slot.post);
+  }
+  loop.done.wait();
+}
+
+// At least 0.85: small calls with a callback, against a loop of callbacks right on the binding.
+void SmallCallsInFlight(benchmark::State& state) {
+  constexpr int kCalls = 50'000;
+  KivClient& client = *Files().client;
+  const Fid root = client.GetRootFid();
+  const uint32_t queue = QueueOf(root);
+  GetattrRequest request;
+  root.Put(request.mutable_node());
+  RpcBinding* server;
+  int serverId;
+  Check(client.cidCache_->GetBinding(root.cid, false, &server, &serverId) == 0);
+  std::vector<double> ratios;
+  for (auto _ : state) {
+    const double bare = Seconds([&] {
+      KeepInFlight(queue, 256, kCalls, 0, [&](auto* slot, int, CallbackFunc cb) {
+        server->SendRequest(FileServerProgramId, GetattrProc, &request, &slot->response, cb, slot,
+                            &slot->rpc);
+      });
+    });
+    const double library = Seconds([&] {
+      KeepInFlight(queue, 256, kCalls, 0, [&](auto* slot, int, CallbackFunc cb) {
+        YormComms::SendRequestToYorm(client, root, FileServerProgramId, GetattrProc, &request,
+                                     &slot->response, false, queue, false, cb, slot, &slot->op);
+      });
+    });
+    ratios.push_back(bare / library);
+  }
+  bench::Report(state, {.value = Median(ratios), .atLeast = 0.85});
+}
+
+// At least 1: eight reads of 1 MiB with a callback, against the blocking sequential read.
+void ReadsInFlight(benchmark::State& state) {
+  Fixture& files = Files();
+  configuredLocalIO = false;
+  const auto file = files.Open(INPUT_STREAM);
+  std::vector<double> ratios;
+  for (auto _ : state) {
+    const double blocking = Seconds([&] { files.Read(); });
+    const double library = Seconds([&] {
+      KeepInFlight(QueueOf(file->inode().primaryFid_), 8, kFileSize / kPiece, kPiece,
+                   [&](auto* slot, int i, CallbackFunc cb) {
+                     slot->bytes.resize(kPiece);
+                     file->pread(slot->bytes.data(), i * kPiece, kPiece, nullptr, cb, slot,
+                                 &slot->op);
+                   });
+    });
+    ratios.push_back(blocking / library);
+  }
+  bench::Report(state, {.value = Median(ratios), .atLeast = 1});
+}
+
+// At most 16: the KiB that each of 10,000 reads takes while its request is under way.
+void MemoryInFlight(benchmark::State& state) {
+  constexpr int kReads = 10'000;
+  configuredLocalIO = false;
+  const auto file = Files().Open(INPUT_STREAM);
+  const auto inUse = [] { return static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd); };
+  double each = 0;
+  for (auto _ : state) {
+    const double before = inUse();
+    std::unique_lock noReplies(Files().cluster.mutex);
+    std::latch begun(1);
+    std::jthread reads([&] {
+      KeepInFlight(QueueOf(file->inode().primaryFid_), kReads, kReads, 1,
+                   [&](auto* slot, int i, CallbackFunc cb) {
+                     slot->bytes.resize(1);
+                     file->pread(slot->bytes.data(), i, 1, nullptr, cb, slot, &slot->op);
+                     if (i == kReads - 1) begun.count_down();
+                   });
+    });
+    begun.wait();
+    each = (inUse() - before) / kReads / 1024;
+    noReplies.unlock();
+  }
+  bench::Report(state, {.value = each, .atMost = 16, .name = "KiB"});
+}
+
+BENCHMARK(SmallCallsInFlight)->Iterations(9)->UseRealTime();
+BENCHMARK(ReadsInFlight)->Iterations(9)->UseRealTime();
+BENCHMARK(MemoryInFlight)->Iterations(1)->UseRealTime();
 BENCHMARK(SequentialRead)->ArgName("local")->Arg(0)->Arg(1)->Iterations(9)->UseRealTime();
 BENCHMARK(RandomRead)->Iterations(9)->UseRealTime();
 // The last one leaves no file to be read.

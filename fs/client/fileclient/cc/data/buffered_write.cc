@@ -69,9 +69,7 @@ Task<int> ops::WriteBuffered(Op& op, Inode& inode, uint64_t startOff, std::span<
 Task<int> ops::Close(Op& op, InodeRef inode, bool flush) {
   int err = 0;
   if (flush) err = co_await inode->FlushBuffers(op);
-  if (flush && err == 0 && inode->IsTable()) {
-    err = co_await Blocking(op, [&] { return inode->FlushPutBuffers(); });
-  }
+  if (flush && err == 0) err = co_await FlushPutBuffers(op, *inode);
   (void)co_await inode->FlushAtimeUpdates(op);
   (void)co_await inode.Release(op);  // the file is closed, also if its hidden name stays
   co_return err;

@@ -125,6 +125,7 @@ class InodePlus {
   Task<int> LendPages(Op& op, Use use, bool isPrivate, uint64_t position, tSize length, iovec* iov,
                       int* count, Page** pages);
   Task<int> LendPage(Op& op, Use use, uint64_t position, size_t fetch, Page** page);
+  Task<int> CheckOverlap(Op& op, Use use, uint64_t startPos, uint64_t endPos, uint64_t* version);
   size_t MaxFetch() const;
 
   const ClientLease client_;

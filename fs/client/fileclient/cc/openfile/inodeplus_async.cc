@@ -179,15 +179,17 @@ void InodePlus::dropPages(std::span<Page*> pages) {
   for (Page*& page : pages) delete std::exchange(page, nullptr);
 }
 
+Task<int> InodePlus::CheckOverlap(Op& op, Use use, uint64_t startPos, uint64_t endPos,
+                                  uint64_t* version) {
+  if (!use) co_return EBADF;
+  co_return co_await inode_->CheckIfReadOverlapsWrite(op, startPos, endPos, version);
+}
+
 void InodePlus::CheckIfReadOverlapsWrite(uint64_t startPos, uint64_t endPos, uint64_t* version,
                                          CallbackFunc cb, void* cbArg, ReadOverlapsWA* wa) {
   if (!Enter(wa, *client_, nullptr, cb, cbArg)) return;
-  const auto check = [](Op& op, Use use, uint64_t from, uint64_t to, uint64_t* seen) -> Task<int> {
-    if (!use) co_return EBADF;
-    co_return co_await use->inode_->CheckIfReadOverlapsWrite(op, from, to, seen);
-  };
-  wa->Start(QueueOf(primaryFid_), (+check)(*wa, BeginUse(), startPos, endPos, version), cb, cbArg,
-            {.endOnExecutor = true});
+  wa->Start(QueueOf(primaryFid_), CheckOverlap(*wa, BeginUse(), startPos, endPos, version), cb,
+            cbArg, {.endOnExecutor = true});
 }
 
 }  // namespace kivo::fs
