@@ -48,6 +48,7 @@ std::string NewUuid() {
 
 Tables::Tables(StandInCluster* cluster) : cluster(*cluster) {
   ServeRows(this);
+  ServeImports(this);
   ServeTableAdmin(this);
 }
 

@@ -34,8 +34,13 @@ struct TableSettings {
   bool oldFamilyList = false;         // schemas have sflist, and no cfattrlist
   bool newStreamLayout = true;        // dbstreamsv6supportenabled
 
-  // For benchmarks: puts are acknowledged unread; a get or scan that was asked before gets the same
-  // reply again, whatever has changed.
+  // Asked before a file of a bulk load is imported, with its first and last key and no lock that
+  // the rest of the cluster takes. Not 0: the answer.
+  std::function<int(const std::string& first, const std::string& last, std::string* splitKey)>
+      importStatus;
+
+  // For benchmarks: puts and imports are acknowledged unread; a get or scan that was asked before
+  // gets the same reply again, whatever has changed.
   bool discardPuts = false;
   bool replayReads = false;
 
@@ -208,6 +213,10 @@ class Tables {
 
   StandInCluster& cluster;
 
+  std::mutex importMutex;  // one import at a time; before all other locks
+  std::set<Fid> imported;  // the files that tablets have taken
+  std::atomic<uint64_t> importedRows = 0;
+
  private:
   Table& At(const Fid& table);
   Tablet* At(const Fid& table, std::string_view key);
@@ -229,6 +238,7 @@ std::string NewUuid();
 
 // What one part of the table server answers.
 void ServeRows(Tables* tables);
+void ServeImports(Tables* tables);
 void ServeTableAdmin(Tables* tables);
 
 }  // namespace kivo::fs::standin

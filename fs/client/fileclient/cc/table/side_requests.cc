@@ -8,12 +8,15 @@
 
 namespace kivo::fs {
 
+constexpr uint32_t kImportTimeoutSeconds = 300;  // a tablet reads what it takes over
+
 int TableClient::SendSegmentImportRequest(const Fid& tablet, ImportSegmentRequest* req,
                                           ImportSegmentResponse* resp) {
   constexpr TableProc kImport{.program = DBServerProgramId,
                               .procedure = ImportSegmentProc,
                               .name = "ImportSegmentProc",
-                              .movedIsFinal = true};
+                              .movedIsFinal = true,
+                              .timeoutSeconds = kImportTimeoutSeconds};
   const int err = CallTableServer(client(), kImport, tablet, req, resp);
   if (err != 0) {
     KTRACE(Client, Err, "ImportSegmentProc failed with error %s(%d) for fid %s", STRERROR(err), err,
@@ -27,7 +30,8 @@ int TableClient::SendBucketImportRequest(const Fid& tablet, ImportBucketRequest*
   constexpr TableProc kImport{.program = DBServerProgramId,
                               .procedure = ImportBucketProc,
                               .name = "ImportBucketProc",
-                              .movedIsFinal = true};
+                              .movedIsFinal = true,
+                              .timeoutSeconds = kImportTimeoutSeconds};
   return CallTableServer(client(), kImport, tablet, req, resp);
 }
 

@@ -79,6 +79,7 @@ Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, Crede
   const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
     FsReply reply;
     RpcCallOptions options;
+    options.timeoutSeconds = proc.timeoutSeconds;
     if (data) unjudged = data->BeforeTry(&options);
     if (unjudged != 0) co_return reply;
     const SlowTimer timer;

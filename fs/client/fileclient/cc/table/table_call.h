@@ -34,6 +34,8 @@ struct TableProc {
   // Of requests with rows: what the log calls one that finds no server, and a slow one.
   const char* failedAs = nullptr;
   const char* slowAs = nullptr;
+
+  uint32_t timeoutSeconds = 0;  // of one try; 0: that of the process
 };
 
 // `creds`, if any, is filled in first.
