@@ -3,13 +3,17 @@
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
+#include <latch>
 #include <thread>
 
 #include "bench/open_client.h"
+#include "bench/report.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/namespace/readdiriter.h"
+#include "fs/common/ace/ace_utils.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/proto/policyserver.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 
@@ -46,6 +50,14 @@ class Bench {
   Fid directory;
   Fid file;
 
+  uint64_t Requests() const {
+    uint64_t requests = cluster.calls(PolicyServerProgramId, GetCompositePolicyIdProc);
+    for (const int procedure : {GetattrProc, CreateProc, PathWalkPlusProc, SetattrSUProc}) {
+      requests += cluster.calls(standin::kFileServers, procedure);
+    }
+    return requests;
+  }
+
  private:
   Bench() {
     standin::StandInCluster::KeepFreedMemory();
@@ -54,14 +66,6 @@ class Bench {
     InodeRef made;
     Check(client->Create(directory, "file", {}, &made));
     file = made->primaryFid_;
-  }
-
-  uint64_t Requests() const {
-    uint64_t requests = 0;
-    for (const int procedure : {GetattrProc, CreateProc, PathWalkPlusProc}) {
-      requests += cluster.calls(standin::kFileServers, procedure);
-    }
-    return requests;
   }
 
   standin::KivoHome home_{{&cluster}};
@@ -101,6 +105,128 @@ void Create(benchmark::State& state) {
   });
 }
 
+template <class Work>
+double Seconds(const Work& work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// So many look-ups that no cache answers, or creates: by threads that wait, or by callbacks.
+class Crowd {
+ public:
+  static constexpr int kOperations = 8192, kThreads = 64, kInFlight = 256;
+
+  explicit Crowd(bool creates) : creates_(creates) {}
+
+  void Block() {
+    std::vector<std::jthread> threads(kThreads);
+    for (std::jthread& thread : threads) {
+      thread = std::jthread([this] {
+        for (Slot slot; left_-- > 0;) {
+          Check(creates_ ? bench_.client->Create(bench_.directory, NewName(), {}, &slot.file)
+                         : bench_.client->LookupFid(kFile, &slot.fid, nullptr, nullptr,
+                                                    {.skipCache = true}));
+        }
+      });
+    }
+  }
+
+  void CallBack() {
+    std::vector<Slot> slots(kInFlight);
+    for (Slot& slot : slots) {
+      slot.crowd = this;
+      Next(&slot, 0);
+    }
+    ended_.wait();
+  }
+
+ private:
+  struct Slot {
+    Crowd* crowd;
+    std::string name;
+    Fid fid;
+    InodeRef file;
+    Op wa;
+  };
+
+  static std::string NewName() {
+    static std::atomic<int> number = 0;
+    return "crowd" + std::to_string(++number);
+  }
+  static void Next(void* arg, int err) {
+    Check(err);
+    Slot& slot = *static_cast<Slot*>(arg);
+    Crowd& crowd = *slot.crowd;
+    KivClient& client = *crowd.bench_.client;
+    if (crowd.left_-- <= 0) return crowd.ended_.count_down();
+    if (crowd.creates_) {
+      slot.name = NewName();
+      client.Create(crowd.bench_.directory, slot.name.c_str(), {}, nullptr, &slot.file, nullptr,
+                    nullptr, nullptr, Next, arg, &slot.wa);
+    } else {
+      client.LookupFid(kFile, nullptr, nullptr, &slot.fid, true, nullptr, nullptr, nullptr, nullptr,
+                       false, true, false, nullptr, Next, arg, &slot.wa);
+    }
+  }
+
+  Bench& bench_ = Bench::Get();
+  const bool creates_;
+  std::atomic<int> left_ = kOperations;
+  std::latch ended_{kInFlight};
+};
+
+void InFlightOverThreads(benchmark::State& state, bool creates) {
+  Bench& bench = Bench::Get();
+  double blocking = 0, callbacks = 0, blockingRequests = 0, callbackRequests = 0;
+  for (auto _ : state) {
+    const uint64_t before = bench.Requests();
+    blocking += Seconds([&] { Crowd(creates).Block(); });
+    const uint64_t between = bench.Requests();
+    callbacks += Seconds([&] { Crowd(creates).CallBack(); });
+    blockingRequests += between - before;
+    callbackRequests += bench.Requests() - between;
+  }
+  bench::Report(state,
+                {{.value = blocking / callbacks, .atLeast = 1, .name = "rate"},
+                 {.value = callbackRequests / blockingRequests, .atMost = 1, .name = "requests"}});
+}
+
+void KnownPoliciesOverChmod(benchmark::State& state) {
+  Bench& bench = Bench::Get();
+  static const bool isKnown = bench.cluster.AddPolicy("hr") && bench.cluster.AddPolicy("legal") &&
+                              bench.client->SetSecurityPolicy(bench.file, "hr,legal") == 0;
+  Check(isKnown ? 0 : EIO);
+  KivClntFileAttr mode;
+  mode.mask = ModeBit;
+  mode.mode = 0644;
+  double policies = 0, chmod = 0, requests = 0;
+  for (auto _ : state) {
+    chmod += Seconds([&] { Check(bench.client->SetAttr(bench.file, mode)); });
+    const uint64_t before = bench.Requests();
+    policies += Seconds(
+        [&] { Check(bench.client->SetXAttr(bench.file, "security.kivo.policy", "hr,legal")); });
+    requests += bench.Requests() - before;
+  }
+  bench::Report(state, {{.value = policies / chmod, .atMost = 1.2, .name = "time"},
+                        {.value = requests / state.iterations(), .atMost = 1, .name = "requests"}});
+}
+
+// The time for 100,000 operands over that for 10,000.
+void RenderLongExpression(benchmark::State& state) {
+  const auto render = [](int operands) {
+    std::string stored = " r:a", text;
+    for (int i = 1; i < operands; ++i) stored += " r:a &";
+    return Seconds([&] { Check(AceUtils::ToInfix(stored, &text)); });
+  };
+  double few = 0, many = 0;
+  for (auto _ : state) {
+    few += render(10'000);
+    many += render(100'000);
+  }
+  bench::Report(state, {.value = many / few, .atMost = 15});
+}
+
 // Lists and removes a directory of 100,000 files. `MiB` is how far the heap grew meanwhile, with
 // that of the servers, who free what is removed.
 void LargeDirectory(benchmark::State& state) {
@@ -138,6 +264,10 @@ BENCHMARK(OneRequest)->Threads(1)->Threads(32)->UseRealTime();
 BENCHMARK(WarmLookup)->Threads(1)->Threads(32)->UseRealTime();
 BENCHMARK(Stat)->Threads(1)->Threads(32)->UseRealTime();
 BENCHMARK(Create)->Threads(1)->Threads(32)->UseRealTime();
+BENCHMARK_CAPTURE(InFlightOverThreads, Lookup, false)->UseRealTime();
+BENCHMARK_CAPTURE(InFlightOverThreads, Create, true)->UseRealTime();
+BENCHMARK(KnownPoliciesOverChmod)->UseRealTime();
+BENCHMARK(RenderLongExpression);
 BENCHMARK(LargeDirectory)->Iterations(1)->Unit(benchmark::kSecond)->UseRealTime();
 
 }  // namespace

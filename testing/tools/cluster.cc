@@ -2,7 +2,7 @@
 // long as the command runs that it is given.
 //
 //   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
-//           [SETTING=VALUE ...] [-- COMMAND ...]
+//           [--policy NAME ...] [SETTING=VALUE ...] [-- COMMAND ...]
 //
 // With --unrest its file servers stop, start, drop connections and lose containers all the time; it
 // wants 3 servers and 3 replicas. Where there are several servers of the location service, they
@@ -96,6 +96,7 @@ int main(int argc, char** argv) {
                                                {"--divas", &options.divas},
                                                {"--replicas", &options.replicas},
                                                {"--compressor", &options.compressor}};
+  std::vector<std::string> policies;
   bool understood = true;
   bool unrest = false;
   for (int i = 1; i < argc; ++i) {
@@ -110,6 +111,8 @@ int main(int argc, char** argv) {
       understood = understood && *number->second > 0;
     } else if (word == "--secure") {
       options.serverKey = RandomBytes(kKeySize);
+    } else if (word == "--policy" && i + 1 < argc) {
+      policies.push_back(argv[++i]);
     } else if (word == "--unrest") {
       unrest = true;
     } else if (equals != word.npos) {
@@ -121,7 +124,7 @@ int main(int argc, char** argv) {
   if (!understood || (unrest && std::min(options.servers, options.replicas) < 3)) {
     fprintf(stderr,
             "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
-            " [--unrest] [SETTING=VALUE ...] [-- COMMAND ...]\n",
+            " [--unrest] [--policy NAME ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
             argv[0]);
     return 2;
   }
@@ -134,6 +137,7 @@ int main(int argc, char** argv) {
 
   StandInCluster::KeepFreedMemory();
   StandInCluster cluster(options);
+  for (const std::string& name : policies) cluster.AddPolicy(name);
   const KivoHome home({&cluster}, settings);
   std::jthread trouble;
   if (unrest) trouble = std::jthread(MakeUnrest, std::ref(cluster));

@@ -47,6 +47,10 @@ class YormComms {
   // ==== Files and their chunks (chunks.cc), as in data/data_ops.h. The callback comes on the
   // file's queue, or the one named, or inside the call when nothing was sent.
 
+  // AsyncNames::Open, in the name of the calling thread.
+  static void OpenFid(KivClient& client, const Fid& fid, bool failIfNotRegular, InodeRef* inode,
+                      CallbackFunc cb, void* cbArg, Op* wa);
+
   // Calls back with the number of bytes, or a negative error.
   static void FileRead(KivClient& client, Inode& inode, uint64_t startOff,
                        std::span<const iovec> buffers, bool* eof, const ReadOptions& options,

@@ -48,6 +48,9 @@ Task<int> SendOnce(Op& op, RpcBinding* binding, uint16_t programId, uint16_t pro
     *status = PositiveCode(raw.status);
   } else if (exchange.getStatus) {
     *status = PositiveCode(exchange.getStatus(exchange.response));
+  } else if (exchange.isTiering) {
+    *status = PositiveCode(
+        StatusOf(ReplyReader::kTiering, programId, procedureId, *exchange.response).value_or(0));
   } else {
     const auto read = [&](ReplyReader reader) {
       return StatusOf(reader, programId, procedureId, *exchange.response);

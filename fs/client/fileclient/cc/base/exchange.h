@@ -27,6 +27,7 @@ struct Exchange {
   const google::protobuf::MessageLite* request = nullptr;  // null: the bytes below count
   google::protobuf::MessageLite* response = nullptr;
   GetStatusFn getStatus = nullptr;  // null: as the procedure has it
+  bool isTiering = false;           // in its place: the table of ReplyReader::kTiering, or else 0
 
   iovec requestBytes = {};
   CopyCallbackFunc copyCb = nullptr;  // for every reply that is not empty

@@ -93,8 +93,11 @@ Task<int> RunFsExchange(Op& op, FsCall call, Exchange exchange, CredentialsMsg* 
 template <class Request, class Response, class... Describe>
 Task<int> CallFileServer(Op& op, const FsCall& call, Request* request, Response* response,
                          const Describe&... describe) {
-  return RunFsExchange(op, call, {request, response, &StatusOf<Response>},
-                       request->has_creds() ? nullptr : request->mutable_creds(),
+  CredentialsMsg* creds = nullptr;
+  if constexpr (requires { request->has_creds(); }) {
+    if (!request->has_creds()) creds = request->mutable_creds();
+  }
+  return RunFsExchange(op, call, {request, response, &StatusOf<Response>}, creds,
                        FsDescribe(std::cref(describe)...));
 }
 

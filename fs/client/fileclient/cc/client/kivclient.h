@@ -19,6 +19,7 @@
 
 #include "fs/client/fileclient/cc/access/access_control.h"
 #include "fs/client/fileclient/cc/async/async_data.h"
+#include "fs/client/fileclient/cc/async/async_names.h"
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/base/thread_identity.h"
@@ -27,6 +28,7 @@
 #include "fs/client/fileclient/cc/putbuffer/put_buffers.h"
 #include "fs/client/fileclient/cc/table/table_client.h"
 #include "fs/client/fileclient/cc/tableadmin/table_admin.h"
+#include "fs/client/fileclient/cc/volumes/volumes.h"
 #include "fs/common/callback.h"
 #include "fs/common/periodic_thread.h"
 
@@ -68,14 +70,51 @@ class UidCache;
 class KivClient : public std::enable_shared_from_this<KivClient>,
                   public FileNames,      // namespace/
                   public AccessControl,  // access/
+                  public Volumes,        // volumes/
                   public FileData,       // data/
                   public AsyncData,      // async/
+                  public AsyncNames,     // async/
                   public TableClient,    // table/
                   public TableAdmin,     // tableadmin/
                   public PutBuffers {    // putbuffer/
  public:
-  using AsyncData::DoWriteRPC;
-  using FileData::DoWriteRPC;
+  // What both a blocking method and an entry with a callback are called.
+  using AccessControl::CreateCompositePolicy, AsyncNames::CreateCompositePolicy;
+  using AccessControl::DoExternalAudit, AsyncNames::DoExternalAudit;
+  using AccessControl::FillSecurityPolicyIds, AsyncNames::FillSecurityPolicyIds;
+  using AccessControl::FillSecurityPolicyNames, AsyncNames::FillSecurityPolicyNames;
+  using AccessControl::GetSecurityPolicyNames, AsyncNames::GetSecurityPolicyNames;
+  using AccessControl::GetUserPermission, AsyncNames::GetUserPermission;
+  using AccessControl::GetXAttr, AsyncNames::GetXAttr;
+  using AccessControl::ListXAttr, AsyncNames::ListXAttr;
+  using AccessControl::RemoveXAttr, AsyncNames::RemoveXAttr;
+  using AccessControl::SetSecurityPolicy, AsyncNames::SetSecurityPolicy;
+  using AccessControl::SetXAttr, AsyncNames::SetXAttr;
+  using FileData::Close, AsyncNames::Close;
+  using FileData::DoWriteRPC, AsyncData::DoWriteRPC;
+  using FileData::FlushAndInvalidateReadPages, AsyncNames::FlushAndInvalidateReadPages;
+  using FileData::FlushBuffers, AsyncNames::FlushBuffers;
+  using FileNames::CheckAndUpdateAtime, AsyncNames::CheckAndUpdateAtime;
+  using FileNames::Create, AsyncNames::Create;
+  using FileNames::CreateDevice, AsyncNames::CreateDevice;
+  using FileNames::DoGetAttr, AsyncNames::DoGetAttr;
+  using FileNames::DoSetAttr, AsyncNames::DoSetAttr;
+  using FileNames::DoUpdateAtime, AsyncNames::DoUpdateAtime;
+  using FileNames::GetAttr, AsyncNames::GetAttr;
+  using FileNames::GetPhantomFilesDirFid, AsyncNames::GetPhantomFilesDirFid;
+  using FileNames::GetVolumeRootFidAndAttr, AsyncNames::GetVolumeRootFidAndAttr;
+  using FileNames::Link, AsyncNames::Link;
+  using FileNames::LookupFid, AsyncNames::LookupFid;
+  using FileNames::MakeHidden, AsyncNames::MakeHidden;
+  using FileNames::Mkdir, AsyncNames::Mkdir;
+  using FileNames::Open, AsyncNames::Open;
+  using FileNames::Readdir, AsyncNames::Readdir;
+  using FileNames::Readlink, AsyncNames::Readlink;
+  using FileNames::Rename, AsyncNames::Rename;
+  using FileNames::Rmdir, AsyncNames::Rmdir;
+  using FileNames::Rmdirs, AsyncNames::Rmdirs;
+  using FileNames::SetAttr, AsyncNames::SetAttr;
+  using FileNames::Unlink, AsyncNames::Unlink;
 
   // ==== Opening and closing (client/)
 

@@ -110,6 +110,9 @@ class DivaAccess {
   [[nodiscard]] int getDiskStatus(uint64_t* capacity, uint64_t* used);
   [[nodiscard]] int GetDiskStatusForFid(const Fid& fid, uint64_t* capacity, uint64_t* used);
   [[nodiscard]] int getClusterInfo(diva::ClusterInfoResponse* response, bool diskUsageOnly);
+  Task<int> getDiskStatus(Op& op, uint64_t* capacity, uint64_t* used);
+  Task<int> GetDiskStatusForFid(Op& op, Fid fid, uint64_t* capacity, uint64_t* used);
+  Task<int> getClusterInfo(Op& op, diva::ClusterInfoResponse* response, bool diskUsageOnly);
   // Where the cluster's ZooKeeper is; empty when no DIVA tells.
   std::string getZkConnectString();
 
@@ -158,7 +161,8 @@ class DivaAccess {
   static constexpr uint32_t divaRereadPeriodInSec = 600;
 
   IPType getIPType() const;
-  int LookUpVolume(uint32_t cid, diva::VolumeLookupResponse* response);
+  int AddCredentials(Op& op, CredentialsMsg* creds) const;
+  Task<int> LookUpVolume(Op& op, uint32_t cid, diva::VolumeLookupResponse* response);
   bool CurrentDiva(bool needsMaster, RpcBinding** diva);
   Task<int> SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure, const Exchange& exchange,
                           bool needsMaster, RpcBinding** diva, int* status);

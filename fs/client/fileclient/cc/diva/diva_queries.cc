@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
@@ -19,6 +20,16 @@ constexpr DivaPolicy kVolumeLookup{.procedure = diva::VolumeLookupProc,
                                    .needsMaster = true,
                                    .callerJudges = true,
                                    .maxNotReadySecs = 9};
+
+constexpr DivaPolicy kClusterInfo{.procedure = diva::ClusterInfoProc,
+                                  .name = "ClusterInfoRequest",
+                                  .needsMaster = true,
+                                  .maxNotReadySecs = 9};
+
+// The entries with a callback try all requests in one way.
+DivaPolicy ForForm(const Op& op, const DivaPolicy& own) {
+  return op.waits() ? own : CallbackDivaPolicy(own.program, own.procedure, own.name);
+}
 
 void SetSizes(uint64_t capacityMb, uint64_t usedMb, uint64_t* capacity, uint64_t* used) {
   constexpr int kMbBits = 20;
@@ -37,25 +48,40 @@ int Unresolved(int err) {
 
 IPType DivaAccess::getIPType() const { return static_cast<IPType>(client_.addressClass.load()); }
 
+int DivaAccess::AddCredentials(Op& op, CredentialsMsg* creds) const {
+  return op.hasClient() ? op.AddCredentials(creds) : client_.addCredentials(creds);
+}
+
 // ---- The cluster
 
-int DivaAccess::getClusterInfo(diva::ClusterInfoResponse* response, bool diskUsageOnly) {
-  constexpr DivaPolicy kPolicy{.procedure = diva::ClusterInfoProc,
-                               .name = "ClusterInfoRequest",
-                               .needsMaster = true,
-                               .maxNotReadySecs = 9};
+Task<int> DivaAccess::getClusterInfo(Op& op, diva::ClusterInfoResponse* response,
+                                     bool diskUsageOnly) {
   diva::ClusterInfoRequest request;
   request.set_diskusageonly(diskUsageOnly);
   request.set_iptype(getIPType());
-  if (int err = client_.addCredentials(request.mutable_creds())) return err;
-  return Call(kPolicy, request, response);
+  if (int err = AddCredentials(op, request.mutable_creds())) {
+    KTRACE(Client, Err, "GetClusterInfo:AddCreds err %s(%d)", STRERROR(err), err);
+    co_return err;
+  }
+  const int err = co_await Call(op, ForForm(op, kClusterInfo), request, response);
+  co_return err != 0 ? err : PositiveCode(response->status());
+}
+
+int DivaAccess::getClusterInfo(diva::ClusterInfoResponse* response, bool diskUsageOnly) {
+  Op op;
+  return op.Wait(getClusterInfo(op, response, diskUsageOnly));
+}
+
+Task<int> DivaAccess::getDiskStatus(Op& op, uint64_t* capacity, uint64_t* used) {
+  diva::ClusterInfoResponse cluster;
+  if (int err = co_await getClusterInfo(op, &cluster, /*diskUsageOnly=*/true)) co_return err;
+  SetSizes(cluster.clustercapacitysizemb(), cluster.clusteroccupiedsizemb(), capacity, used);
+  co_return 0;
 }
 
 int DivaAccess::getDiskStatus(uint64_t* capacity, uint64_t* used) {
-  diva::ClusterInfoResponse cluster;
-  if (int err = getClusterInfo(&cluster, /*diskUsageOnly=*/true)) return err;
-  SetSizes(cluster.clustercapacitysizemb(), cluster.clusteroccupiedsizemb(), capacity, used);
-  return 0;
+  Op op;
+  return op.Wait(getDiskStatus(op, capacity, used));
 }
 
 std::string DivaAccess::getZkConnectString() {
@@ -82,35 +108,47 @@ std::string DivaAccess::getZkConnectString() {
 
 // ---- Volumes
 
-int DivaAccess::LookUpVolume(uint32_t cid, diva::VolumeLookupResponse* response) {
+Task<int> DivaAccess::LookUpVolume(Op& op, uint32_t cid, diva::VolumeLookupResponse* response) {
   diva::VolumeLookupRequest request;
   request.set_rootcid(cid);
   request.set_needclusterinfo(true);
-  if (int err = client_.addCredentials(request.mutable_creds())) return err;
-  const int err = Call(kVolumeLookup, request, response);
-  return err != 0 ? err : response->status();
+  if (int err = AddCredentials(op, request.mutable_creds())) co_return err;
+  const int err = co_await Call(op, ForForm(op, kVolumeLookup), request, response);
+  co_return err != 0 ? err : PositiveCode(response->status());
 }
 
 int DivaAccess::IsMirror(uint32_t cid, bool* isMirror) {
   if (cid == 0) return 0;
   diva::VolumeLookupResponse response;
-  if (int err = LookUpVolume(cid, &response)) return err;
+  Op op;
+  if (int err = op.Wait(LookUpVolume(op, cid, &response))) return err;
   *isMirror = response.volinfo().volproperties().ismirrorvol();
   return 0;
 }
 
 int DivaAccess::GetDiskStatusForFid(const Fid& fid, uint64_t* capacity, uint64_t* used) {
+  Op op;
+  return op.Wait(GetDiskStatusForFid(op, fid, capacity, used));
+}
+
+Task<int> DivaAccess::GetDiskStatusForFid(Op& op, Fid fid, uint64_t* capacity, uint64_t* used) {
+  CredentialsMsg creds;
+  if (int err = AddCredentials(op, &creds)) {
+    KTRACE(Client, Err, "GetDiskStatusForFid: AddCreds error %s(%d) fid %s", STRERROR(err), err,
+           fid.Text().c_str());
+    co_return err;
+  }
   diva::VolumeLookupResponse response;
-  const int err = LookUpVolume(fid.cid, &response);
-  if (err == ENOENT) return getDiskStatus(capacity, used);
-  if (err != 0) return err;
+  const int err = co_await LookUpVolume(op, fid.cid, &response);
+  if (err == ENOENT) co_return co_await getDiskStatus(op, capacity, used);
+  if (err != 0) co_return err;
   if (response.volinfo().volproperties().volumequotasizemb() != 0) {
     const diva::VolumeQuotaInfo& quota = response.volinfo().volquota();
     SetSizes(quota.volumequotasizemb(), quota.volumeusedsizemb(), capacity, used);
   } else {
     SetSizes(response.clustercapacitysizemb(), response.clusteroccupiedsizemb(), capacity, used);
   }
-  return 0;
+  co_return 0;
 }
 
 int DivaAccess::GetVolumeProperties(uint32_t volId,

@@ -261,8 +261,7 @@ Task<int> DivaAccess::UpdateDivaInfoFile(Op& op) {
   request.set_rootpath(KivoClusterDefaults::default_instance().clusterrootname());
   // The list is for everybody, also for a user whom nobody knows.
   CredentialsMsg* creds = request.mutable_creds();
-  if (op.hasClient() ? op.AddCredentials(creds) : client_.addCredentials(creds))
-    request.clear_creds();
+  if (AddCredentials(op, creds) != 0) request.clear_creds();
 
   constexpr DivaPolicy kPolicy{.procedure = diva::ContainerRootLookupProc,
                                .name = "ContainerRootLookup",

@@ -169,6 +169,12 @@ class Inode : public TableInode {
   Task<int> SetAtime(Op& op);  // the same
   // Whether the server wants to hear of reads.
   Task<int> isAtimeUpdateNeeded(Op& op);
+  // The same with a callback (async/attr.cc), for a caller who holds the inode. The last one always
+  // calls back with 0.
+  void SetMtime(const CredentialsMsg* creds, CallbackFunc cb, void* cbArg, Op* wa);
+  void SetAtime(const CredentialsMsg* creds, CallbackFunc cb, void* cbArg, Op* wa);
+  void isAtimeUpdateNeeded(bool* needUpdate, const CredentialsMsg* creds, CallbackFunc cb,
+                           void* cbArg, Op* wa);
   // Sends what is pending of the access time.
   Task<int> FlushAtimeUpdates(Op& op);
 

@@ -142,6 +142,10 @@ class InodeTab {
   // All of them, and then sets the size that is known of the file.
   Task<int> FlushBuffersOnTruncate(Op& op, Fid fid, uint64_t filesize);
   bool FlushBuffersOnTruncate(const Fid& fid, uint64_t filesize);
+  // All of them with a callback (async/closing.cc), and then sets the size unless it is 0. *found
+  // becomes true for a file in use.
+  void FlushBuffers(const Fid& fid, uint64_t filesize, bool* found, const CredentialsMsg* creds,
+                    CallbackFunc cb, void* cbArg, Op* wa);
   bool HasPendingBuffers(const Fid& fid);
   // Returns when no file has any that were handed over.
   void WaitForBuffers();

@@ -161,6 +161,12 @@ class CidCache {
   Task<int> GetCidForVolume(Op& op, const std::string& volname, VolLinkAttributeType vtype,
                             uint32_t* volcid, const AttrMsg* volLinkAttr = nullptr,
                             const Fid* link = nullptr, bool* fromVolCache = nullptr);
+  // With a callback (async/lookup.cc), on the executor. What a client needs to know of ZooKeeper
+  // and the DIVAs it has asked for when it was opened. Always 0.
+  int GetCidForVolume(const char* volname, VolLinkAttributeType vtype, const AttrMsg* volLinkAttr,
+                      uint32_t* volcid, const Fid* pfid, bool needZkInfo, bool needDivaInfo,
+                      bool* fromVolCache, const CredentialsMsg* creds, CallbackFunc cb, void* cbArg,
+                      Op* wa);
   void AddVolumeEntry(const std::string& volname, uint32_t cid);
   void RemoveVolume(const std::string& volname);
   // The volume's root was not found in that container.
@@ -177,6 +183,11 @@ class CidCache {
 
   // All that a DIVA can tell, and the way to ask for more.
   DivaAccess& divas() { return *divas_; }
+  // A request about tiers or volumes. Returns the status of the reply, which is 0 for a procedure
+  // that ReplyReader::kTiering does not know. A soft mount ends with EAGAIN when no DIVA answers.
+  Task<int> TIRNGwSendReqToDIVA(Op& op, uint16_t procedure,
+                                const google::protobuf::MessageLite& request,
+                                google::protobuf::MessageLite* response, bool needsMaster);
 
   // A user as the cluster knows him: his ids, his name and, when this process may act for him, the
   // leave to do so.

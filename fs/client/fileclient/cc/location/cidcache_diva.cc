@@ -2,6 +2,7 @@
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/proto/diva.pb.h"
 
 namespace kivo::fs {
 
@@ -28,6 +29,19 @@ int CidCache::GetUserInfoFromDIVA(uint32_t uid, currentUserInfo* user) {
 int CidCache::GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
                                    uint32_t* gid) {
   return divas_->GetUserCredsFromDIVA(username, groupname, uid, gid);
+}
+
+Task<int> CidCache::TIRNGwSendReqToDIVA(Op& op, uint16_t procedure,
+                                        const google::protobuf::MessageLite& request,
+                                        google::protobuf::MessageLite* response, bool needsMaster) {
+  DivaPolicy policy{.procedure = procedure,
+                    .name = "RPC",
+                    .needsMaster = needsMaster,
+                    .mayBeUnknown = true,
+                    .maxNotReady = 3,
+                    .endsWithEagain = true};
+  if (procedure == diva::FileServerHeartbeatProc) policy.maxNotReadySecs = 1;
+  return divas_->Call(op, policy, {.request = &request, .response = response, .isTiering = true});
 }
 
 int KivClient::executeCommand(clustermetrics::CommandId command, const std::string& args) {

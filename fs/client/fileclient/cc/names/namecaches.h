@@ -155,6 +155,9 @@ class VolumeCache : LruTtlCache<uint32_t, uint32_t, MountedVolume> {
     Put(volId, std::move(volume));
   }
   bool DeleteVolCacheEntry(uint32_t volId) { return Remove(volId); }
+  void DeleteVolCacheEntry(std::string_view name) {
+    RemoveIf([&](uint32_t, const MountedVolume& volume) { return volume.name == name; });
+  }
 };
 
 struct PathOfFid {

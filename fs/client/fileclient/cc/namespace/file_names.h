@@ -143,14 +143,6 @@ class FileNames : public Capability<FileNames> {
   // `usePhantomFilesDir` is set.
   [[nodiscard]] int GetPhantomFilesDirFid(const Fid& file, Fid* directory);
 
-  // ---- What numbers stand for
-
-  [[nodiscard]] int GetVolumeName(uint32_t volId, std::string* name);
-  // A path by which the file can be reached. ENAMETOOLONG for more than 4095 characters.
-  [[nodiscard]] int GetMountPath(const Fid& fid, std::string* path);
-  // The size in bytes of the container in which the file's name lies.
-  [[nodiscard]] int GetNameContainerSize(const Fid& fid, uint64_t* size);
-
   // ---- What is known of paths. Needed by whoever learns of changes that others made.
 
   void DeletePathFromCache(std::string_view path);

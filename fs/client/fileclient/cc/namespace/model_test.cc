@@ -1,6 +1,6 @@
 // Threads change one tree through the client, and a plain model of it in the same way. What the
 // client answers must be what the model says, whatever it remembers and whoever else asks for the
-// same names at that moment; in the end the trees agree.
+// same names at that moment; in the end the trees agree. Each step blocks or calls back, by chance.
 
 #include <gtest/gtest.h>
 
@@ -8,6 +8,7 @@
 #include <random>
 #include <thread>
 
+#include "fs/client/fileclient/cc/async/test_callback.h"
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
@@ -141,22 +142,36 @@ class ModelTest : public testing::Test {
     int expected = model.Find(path, false, &place);
     Fid parent;
     KivClntFileAttr attr;
-    int err = client->LookupFid(ParentOf(path), &parent, random() % 2 ? &attr : nullptr);
+    callsBack = random() % 2;
+    int err = Lookup(ParentOf(path), &parent, random() % 2 ? &attr : nullptr, true);
     if (err == 0 && !IsDirectory(parent)) err = ENOTDIR;
     ASSERT_EQ(err, expected) << path;
     if (err != 0) return;
 
+    callsBack = random() % 2;
+    const char* const leaf = name.c_str();
     switch (random() % 10) {
       case 0: {
         InodeRef file;
-        err = client->Create(parent, name, {}, &file);
+        err = !callsBack ? client->Create(parent, name, {}, &file) : CallBack([&](auto... end) {
+          client->Create(parent, leaf, {}, place.c_str(), &file, nullptr, nullptr, nullptr, end...);
+        });
         expected = model.TypeOf(place) == FTDirectory ? EISDIR : model.Make(place, FTRegular);
         break;
       }
       case 1:
       case 2: {
         Fid made;
-        err = client->TraverseAndCreateDirs(ParentOf(path), name, {}, false, &made);
+        // Only who knows the whole path can follow a link out of a volume.
+        if (callsBack && model.TypeOf(place) != FTSymlink) {
+          err = CallBack([&](auto... end) {
+            client->Mkdir(parent, leaf, 0, 0755, &made, true, 0, nullptr, nullptr, nullptr, false,
+                          nullptr, end...);
+          });
+          if (err == EEXIST && made == FidOf(place)) err = 0;
+        } else {
+          err = client->TraverseAndCreateDirs(ParentOf(path), name, {}, false, &made);
+        }
         expected = model.Make(place, FTDirectory);
         std::string end;
         if (expected == EEXIST && model.TypeOf(place) == FTDirectory) expected = 0;
@@ -169,19 +184,29 @@ class ModelTest : public testing::Test {
       }
       case 3:
         target = random() % 2 ? RandomPath(random) : random() % 2 ? "../a" : "b/c";
-        err = client->createSymlink(parent, target, name);
+        err = !callsBack ? client->createSymlink(parent, target, name) : CallBack([&](auto... end) {
+          client->CreateSymlink(parent, target.c_str(), leaf, nullptr, nullptr, nullptr, end...);
+        });
         expected = model.Make(place, FTSymlink, target);
         break;
       case 4:
-        err = client->Unlink(parent, name);
+        err = !callsBack
+                  ? client->Unlink(parent, name)
+                  : CallBack([&](auto... end) { client->Unlink(parent, leaf, nullptr, end...); });
         expected = model.Remove(place, false);
         break;
       case 5:
-        err = client->Rmdir(parent, name);
+        err = !callsBack
+                  ? client->Rmdir(parent, name)
+                  : CallBack([&](auto... end) { client->Rmdir(parent, leaf, nullptr, end...); });
         expected = model.Remove(place, true);
         break;
       case 6:
-        err = random() % 2 ? client->Rmdirs(parent, name) : client->RmdirsBatched(parent, name);
+        if (callsBack) {
+          err = CallBack([&](auto... end) { client->Rmdirs(parent, leaf, nullptr, end...); });
+        } else {
+          err = random() % 2 ? client->Rmdirs(parent, name) : client->RmdirsBatched(parent, name);
+        }
         expected = model.RemoveTree(place);
         break;
       case 7: {
@@ -193,7 +218,12 @@ class ModelTest : public testing::Test {
         expected = model.Find(to, false, &toPlace);
         ASSERT_EQ(err, expected) << to;
         if (err != 0) return;
-        err = client->Rename(parent, toParent, name, NameOf(to));
+        const std::string toName = NameOf(to);
+        err = !callsBack
+                  ? client->Rename(parent, toParent, name, toName)
+                  : CallBack([&](auto... end) {
+                      client->Rename(parent, toParent, leaf, toName.c_str(), nullptr, end...);
+                    });
         expected = model.Rename(place, toPlace);
         target = to;
         break;
@@ -206,7 +236,29 @@ class ModelTest : public testing::Test {
         return;
     }
     ASSERT_EQ(err, expected) << path << " -> " << target;
-    for (int i = 0; i < 3; ++i) Look(path, false, false);
+    for (int i = 0; i < 3; ++i, callsBack = !callsBack) Look(path, false, false);
+  }
+
+  std::future<int> StartLookup(const std::string& path, Fid* fid, KivClntFileAttr* attr,
+                               bool resolveLast, bool skipCache) {
+    return StartCall([&](auto... end) {
+      client->LookupFid(path.c_str(), nullptr, nullptr, fid, resolveLast, nullptr, attr, nullptr,
+                        nullptr, false, skipCache, false, nullptr, end...);
+    });
+  }
+  int Lookup(const std::string& path, Fid* fid, KivClntFileAttr* attr, bool resolveLast) {
+    if (callsBack) return StartLookup(path, fid, attr, resolveLast, false).get();
+    return client->LookupFid(path, fid, attr, nullptr, {.resolveLast = resolveLast});
+  }
+
+  // The same step, while many look-ups are in flight.
+  void StepInACrowd(Random& random) {
+    Fid fids[64];
+    std::vector<std::future<int>> crowd;
+    for (Fid& fid : fids)
+      crowd.push_back(StartLookup(RandomPath(random), &fid, nullptr, true, random() % 2));
+    Step(random);
+    for (const std::future<int>& lookup : crowd) lookup.wait();
   }
 
   void Look(const std::string& path, bool resolveLast, bool wantsAttr) {
@@ -215,8 +267,7 @@ class ModelTest : public testing::Test {
     if (expected == 0 && model.TypeOf(place) == FTInval) expected = ENOENT;
     Fid fid;
     KivClntFileAttr attr;
-    const int err = client->LookupFid(path, &fid, wantsAttr ? &attr : nullptr, nullptr,
-                                      {.resolveLast = resolveLast});
+    const int err = Lookup(path, &fid, wantsAttr ? &attr : nullptr, resolveLast);
     ASSERT_EQ(err, expected) << path;
     if (err != 0) return;
     EXPECT_EQ(fid, FidOf(place)) << path;
@@ -271,6 +322,7 @@ class ModelTest : public testing::Test {
 
   std::mutex mutex;  // guards the model: one step at a time, of whichever thread
   Model model;
+  bool callsBack = false;
 };
 
 TEST_F(ModelTest, CachesAreNeverWrong) {
@@ -286,7 +338,7 @@ TEST_F(ModelTest, CachesAreNeverWrong) {
       Random random(i + 1);
       for (int steps = 0; steps < 200 && !HasFatalFailure(); ++steps) {
         std::lock_guard lock(mutex);
-        Step(random);
+        steps % 16 == 0 ? StepInACrowd(random) : Step(random);
       }
     });
     // These ask at any time, so that answers are under way while things change.
@@ -307,6 +359,65 @@ TEST_F(ModelTest, CachesAreNeverWrong) {
   isDone = true;
   for (std::thread& thread : asking) thread.join();
   CompareTrees("", client->GetRootFid());
+}
+
+// Three volumes are mounted in and linked to one another. The clock stands still, so nothing that
+// the client remembers expires.
+TEST_F(ModelTest, VolumesAreWhereTheyWereLastPut) {
+  struct Entry {
+    int volume;
+    bool isMount;
+  };
+  std::map<std::pair<int, std::string>, Entry> entries;  // of the root directory of a volume
+  const auto root = [](int volume) { return Fid::VolumeRoot(2049 + volume); };
+  const auto nameOf = [](int volume) { return "vol" + std::to_string(volume); };
+  const auto mountOf = [&](int volume) {
+    return std::ranges::find_if(
+        entries, [&](auto& e) { return e.second.isMount && e.second.volume == volume; });
+  };
+  for (int volume = 1; volume <= 3; ++volume) cluster.MakeVolume(nameOf(volume));
+
+  Random random(1);
+  for (int step = 0; step < 150 && !HasFailure(); ++step) {
+    const int volume = 1 + random() % 3, in = random() % volume;  // so that mounts make no circle
+    const std::string name = random() % 2 ? "a" : "b";
+    if (const auto there = entries.find({in, name}); there != entries.end()) {
+      EXPECT_EQ(there->second.isMount
+                    ? client->UnmountVolume(root(in), name, nameOf(there->second.volume), nullptr)
+                    : client->deleteVolLink(root(in), name),
+                0);
+      entries.erase(there);
+    } else {
+      const bool isMount = mountOf(volume) == entries.end();
+      EXPECT_EQ(isMount ? client->MountVolume(root(in), name, name, nameOf(volume), nullptr, 0755)
+                        : client->createVolLink(nameOf(volume), root(in), name, true, false),
+                0);
+      entries[{in, name}] = {volume, isMount};
+    }
+
+    for (const std::string path :
+         {"/a", "/b", "/a/a", "/a/b", "/b/a", "/b/b", "/a/b/a", "/b/a/b"}) {
+      int at = 0;
+      for (size_t i = 1; i < path.size() && at >= 0; i += 2) {
+        const auto next = entries.find({at, path.substr(i, 1)});
+        at = next == entries.end() ? -1 : next->second.volume;
+      }
+      Fid fid;
+      callsBack = random() % 2;
+      EXPECT_EQ(Lookup(path, &fid, nullptr, true), at < 0 ? ENOENT : 0) << step << path;
+      EXPECT_EQ(fid, at < 0 ? Fid() : root(at)) << step << path;
+    }
+    for (int asked = 1; asked <= 3; ++asked) {
+      std::string expected, path;
+      int at = asked;
+      for (auto mount = mountOf(at); mount != entries.end();
+           mount = mountOf(at = mount->first.first)) {
+        expected.insert(0, '/' + mount->first.second);
+      }
+      EXPECT_EQ(client->GetMountPath(root(asked), &path), at == 0 ? 0 : ENOENT) << step;
+      EXPECT_EQ(path, at == 0 ? expected : "") << step;
+    }
+  }
 }
 
 }  // namespace

@@ -152,7 +152,10 @@ Task<int> ops::Rmdir(Op& op, Fid parent, std::string_view name) {
   const FsCall call{RmdirProc, "RmdirProc", parent, true};
   const int err =
       co_await RemoveEntry<RmdirRequest, RmdirResponse>(op, call, name, "rmdir: AddCreds err");
-  if (err != 0) {
+  if (err != 0 && !op.waits()) {
+    KTRACE(Client, Err, "Rmdir: failed for %s in fid %s, err %d", std::string(name).c_str(),
+           parent.Text().c_str(), err);
+  } else if (err != 0) {
     KTRACE(Client, Err, "Rmdir failed for dir %s, error %s(%d)", std::string(name).c_str(),
            STRERROR(err), err);
   }

@@ -55,6 +55,8 @@ class InodePlus {
   // Waits for the operations under way, and flushes. 0 or an error number.
   int closeFile(bool flush = true);
   Task<int> closeFile(Op& op, bool flush = true);
+  // Calls back on the executor. Always 0.
+  int closeFile(bool flush, const CredentialsMsg* creds, CallbackFunc cb, void* cbArg, Op* wa);
 
   // ---- With a callback (inodeplus_async.cc), in the name of `creds` or else of the calling
   // thread. It comes on the file's queue, or inside the call when there is nothing to do. Buffers

@@ -192,4 +192,11 @@ void InodePlus::CheckIfReadOverlapsWrite(uint64_t startPos, uint64_t endPos, uin
             cbArg, {.endOnExecutor = true});
 }
 
+int InodePlus::closeFile(bool flush, const CredentialsMsg* creds, CallbackFunc cb, void* cbArg,
+                         CloseFileWA* wa) {
+  if (!Enter(wa, *client_, creds, cb, cbArg)) return 0;
+  wa->Start(QueueOf(primaryFid_), closeFile(*wa, flush), cb, cbArg, {.endOnExecutor = true});
+  return 0;
+}
+
 }  // namespace kivo::fs
