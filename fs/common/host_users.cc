@@ -16,7 +16,10 @@ constexpr size_t kLastBuffer = 8 << 20;  // groups may list a great many members
 void Take(const passwd& entry, HostUser* user) {
   *user = {entry.pw_uid, entry.pw_gid, entry.pw_name};
 }
-void Take(const group& entry, HostGroup* found) { *found = {entry.gr_gid, entry.gr_name}; }
+void Take(const group& entry, HostGroup* found) {
+  *found = {entry.gr_gid, entry.gr_name};
+  for (char** member = entry.gr_mem; member && *member; ++member) found->members.push_back(*member);
+}
 
 // `find` is one of getpwnam_r and its like.
 template <class Entry, class Key, class Found>

@@ -16,6 +16,7 @@ struct HostUser {
 struct HostGroup {
   uint32_t gid = 0;
   std::string name;
+  std::vector<std::string> members = {};
 };
 
 // By name or by id. 0, ENOENT when there is none, or the error of the host's database.

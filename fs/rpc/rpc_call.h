@@ -99,6 +99,8 @@ struct RpcStartOptions {
   int numThreads = 0;                   // started to run them
   std::vector<uint32_t> programs = {};  // whose calls only FetchNewCall gives out
 
+  std::span<uint8_t> ipStatsMem = {};  // takes the module's counts by peer, see ip_stats.h
+
   // "10.0.0.0/8,fd00::/16": when given, only these subnets and the host itself may connect.
   const char* whiteList = nullptr;
   FILE* traceFp = nullptr;  // takes the module's log lines; null: standard error

@@ -32,6 +32,9 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
   uint16_t getProcedureId() const { return procedureId_; }
   std::string_view message() const { return message_; }  // the request, in the clear
   uint64_t arrTime() const { return arrTime_; }          // milliseconds since the epoch
+  uint64_t sequenceNo() const { return sequenceNo_; }
+  uint32_t bindingEpoch() const { return bindingEpoch_; }
+  bool IsLocal() const { return localWA_; }  // the caller is this process
 
   // ---- Who calls. On a secure binding the ticket that authenticated the peer answers these.
 

@@ -183,6 +183,7 @@ RpcPeer* RpcBindingInstance::NewPeer(const Wanted& wanted) {
   peer->secure_ = wanted.secure;
   peer->peerLocal_ = server_.addresses_.IsLocalIP(wanted.ips.front());
   peer->number_ = ++peersMade_;
+  peer->statIdx_ = server_.ipStats_.Take(wanted.ips.front(), wanted.port);
   peers_.push_back(peer);
   return peer;
 }
@@ -401,6 +402,7 @@ void RpcBindingInstance::RecycleUnusables() {
     if (unusable_.front().peer->contexts_ > 0) {
       unusable_.push_back({now, unusable_.front().peer});
     } else {
+      server_.ipStats_.GiveBack(unusable_.front().peer->statIdx_);
       delete unusable_.front().peer;
     }
     unusable_.pop_front();

@@ -29,7 +29,7 @@ void RpcPeer::NewCallCB(RpcWorkArea* wa) {
 
 void RpcPeer::NewCall(RpcWorkArea* wa) {
   StatsOf(module_.server().iid_).rpc.callsMade++;
-  wa->doNotTimeout_ = wa->procedureId & kRpcNeverTimesOut;
+  wa->doNotTimeout_ = doNotTimeout_ || (wa->procedureId & kRpcNeverTimesOut);
   wa->procedureId &= ~kRpcNeverTimesOut;
   if (!wa->doNotTimeout_ && connectState_ != Program) {
     uint64_t millis = wa->options.timeoutSeconds * uint64_t{1000};

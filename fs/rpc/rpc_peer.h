@@ -75,6 +75,7 @@ class RpcPeer final : public RpcBinding,
   using RpcBinding::rdmaPort_;
   using RpcBinding::secure_;
   uint64_t number_ = 0;         // tells it from the module's other bindings
+  uint32_t statIdx_ = 0;        // its entry in the module's IPStats
   IpAddr natIp_;                // where a peer behind address translation came from
   uint16_t listenPort_ = 0;     // the port of this process that the peer is told
   uint16_t extListenPort_ = 0;  // the one it is told when it is outside
@@ -156,9 +157,10 @@ class RpcPeer final : public RpcBinding,
   List<RpcWorkArea, InRpcQueue> queue_;  // calls that no connection has taken, oldest first
   CallTable calls_;                      // calls that wait for their reply
   std::vector<std::unique_ptr<RpcConnection>> connections_;
-  size_t nextXmitPeer_ = 0;  // the connection that took the last calls
-  int contexts_ = 0;         // calls of the peer that are being served
-  bool served_ = false;      // programs have seen the binding
+  size_t nextXmitPeer_ = 0;    // the connection that took the last calls
+  int contexts_ = 0;           // calls of the peer that are being served
+  bool doNotTimeout_ = false;  // all calls wait for their replies without end
+  bool served_ = false;        // programs have seen the binding
 
   // What all its headers tell about this process, serialized.
   const std::string& whoIAm();

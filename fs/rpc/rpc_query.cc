@@ -52,6 +52,7 @@ void RpcPeer::Describe(bool verbose, QueryBindingsResponse* reply) {
     info->set_extport(extListenPort_);
     info->set_peerid(peerId_);
     info->set_flags(static_cast<int32_t>(flags()));
+    info->set_statidx(statIdx_);
     info->set_allowimpersonation(!secure_ || allowImpersonation_);
     if (!verbose) return;
     info->set_inbytes(inBytes_);

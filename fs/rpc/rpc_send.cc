@@ -93,6 +93,7 @@ void RpcConnection::Xmit(RpcWorkArea* wa) {
     if (err == kErrNoTicket || err == EKEYEXPIRED || err == ETIME) CloseConnection(err);
     return;
   }
+  module_.server().ipStats_[peer_->statIdx_].out++;
   wa->state_ = RpcWorkArea::Xmitting;
   wa->sentAt_ = out_.added();
   sending_.push_back(wa);

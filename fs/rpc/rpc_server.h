@@ -18,6 +18,7 @@
 #include "fs/rpc/compression_service.h"
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/event_loop.h"
+#include "fs/rpc/ip_stats.h"
 #include "fs/rpc/local_addresses.h"
 #include "fs/rpc/rpc_program.h"
 
@@ -99,6 +100,7 @@ class RpcServer {
   LocalAddresses addresses_;
   EventLoop loop_;
   Compression compression_;
+  IPStats ipStats_;
 
   // The name that the process goes by: of its threads, and for the admin program's shutdown.
   static const char* GetProcessName();

@@ -44,6 +44,7 @@ std::string ThreadName(int serverIdx, const char* type, int index) {
 // the module could not start.
 void ServerThread(const RpcStartOptions& options, int serverIdx, std::promise<int>* started) {
   auto server = std::make_unique<RpcServer>(0, serverIdx);
+  server->ipStats_.Init(options.ipStatsMem);
   rpctrace::SetStream(serverIdx, options.traceFp);
   server->SetOffloading(options.minLenForDeserialization, options.compressionThreads);
   if (options.whiteList) server->InitWhiteList(options.whiteList);
@@ -154,6 +155,7 @@ void RpcThr::SendReply(RpcBinding* binding, RpcCallContext* context, std::span<c
   struct Sending {
     BlockingQueue<SentReply>* to;
     SentReply reply;
+    iovec bytes;
     RpcWorkArea wa = {};
   };
   const int module = binding->moduleIdx();
@@ -162,13 +164,16 @@ void RpcThr::SendReply(RpcBinding* binding, RpcCallContext* context, std::span<c
         StartThread(ThreadName(module, "RReply", 0).c_str(), [module] { ReplyThread(module); });
     if (err) RPC_LOG("reply thread: error %d", err);
   });
-  auto* sending = new Sending{&GetModule(module).replies, {replySent, arg, 0}};
+  auto* sending = new Sending{&GetModule(module).replies,
+                              {replySent, arg, 0},
+                              {const_cast<uint8_t*>(reply.data()), reply.size()}};
   auto sent = [](void* arg, int err) {
     std::unique_ptr<Sending> sending(static_cast<Sending*>(arg));
     sending->reply.err = err;
     sending->to->Enqueue(sending->reply);
   };
-  binding->SendSerializedReply(context, reply, sent, sending, &sending->wa);
+  // Without a message the one vector is the reply, and is encrypted like one.
+  binding->SendReply(context, nullptr, sent, sending, &sending->wa, {&sending->bytes, 1});
 }
 
 }  // namespace kivo::fs

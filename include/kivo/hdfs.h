@@ -113,6 +113,41 @@ int hdfsFileGetReadStatistics(hdfsFile file, struct hdfsReadStatistics** stats);
 int64_t hdfsReadStatisticsGetRemoteBytesRead(const struct hdfsReadStatistics* stats);
 void hdfsFileFreeReadStatistics(struct hdfsReadStatistics* stats);
 
+/* A file that is open for both is open for neither of these. */
+int hdfsFileIsOpenForRead(hdfsFile file);
+int hdfsFileIsOpenForWrite(hdfsFile file);
+
+/* ---- What a Java VM does. It is the process's own, or is started with CLASSPATH and LIBHDFS_OPTS
+ * if the program is linked with libjvm. Without one, errno is 255. */
+
+/* Settings of Hadoop's class Configuration. They return 0 or an error number. For a key that is not
+ * set the first gives NULL, and the second leaves *val as it is. */
+int hdfsConfGetStr(const char* key, char** val);
+int hdfsConfGetInt(const char* key, int32_t* val);
+void hdfsConfStrFree(char* val);
+int hdfsDisableDomainSocketSecurity(void);
+
+/* Reads without a copy are for Java's streams. Files of hdfsOpenFile answer readDirect with EINVAL
+ * and hadoopReadZero with EPROTONOSUPPORT, and need no VM for that: use hdfsRead then. */
+int hdfsFileUsesDirectRead(hdfsFile file);
+void hdfsFileDisableDirectRead(hdfsFile file);
+tSize readDirect(hdfsFS fs, hdfsFile file, void* buffer, tSize length);
+
+struct hadoopRzOptions;
+struct hadoopRzOptions* hadoopRzOptionsAlloc(void);
+int hadoopRzOptionsSetSkipChecksum(struct hadoopRzOptions* opts, int skip);
+/* With a pool, a class like "org/a/Pool", a stream that has to copy may do so. NULL: none. */
+int hadoopRzOptionsSetByteBufferPool(struct hadoopRzOptions* opts, const char* className);
+void hadoopRzOptionsFree(struct hadoopRzOptions* opts);
+
+/* At the end of the file the buffer has no bytes. */
+struct hadoopRzBuffer;
+struct hadoopRzBuffer* hadoopReadZero(hdfsFile file, struct hadoopRzOptions* opts,
+                                      int32_t maxLength);
+int32_t hadoopRzBufferLength(const struct hadoopRzBuffer* buffer);
+const void* hadoopRzBufferGet(const struct hadoopRzBuffer* buffer);
+void hadoopRzBufferFree(hdfsFile file, struct hadoopRzBuffer* buffer);
+
 /* ---- Directories and names */
 
 /* With those above it that are missing. One that is there already will do. */

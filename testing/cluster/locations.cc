@@ -192,6 +192,30 @@ int ResolveNames(StandInCluster&, const diva::ResolveCredsRequest& request,
   return 0;
 }
 
+int ResolveKeyCloakUser(StandInCluster& c, const diva::ResolveKeyCloakUserRequest& request,
+                        diva::ResolveKeyCloakUserResponse& reply) {
+  for (const auto& [name, ids] : c.users) {
+    if (request.has_username() ? name != request.username() : ids[0] != request.uid()) continue;
+    CredentialsMsg* creds = reply.mutable_creds();
+    creds->set_username(name);
+    creds->set_uid(ids[0]);
+    creds->mutable_gids()->Add(ids.begin() + 1, ids.end());
+    return 0;
+  }
+  return ENOENT;
+}
+
+int ResolveGroup(StandInCluster& c, const diva::ResolveGroupRequest& request,
+                 diva::ResolveGroupResponse& reply) {
+  for (const auto& [name, gid] : c.groups) {
+    if (request.has_groupname() ? name != request.groupname() : gid != request.gid()) continue;
+    reply.set_groupname(name);
+    reply.set_gid(gid);
+    return 0;
+  }
+  return ENOENT;
+}
+
 int GetServerKey(StandInCluster& c, const diva::GetServerKeyRequest&,
                  diva::GetServerKeyResponse& reply) {
   reply.mutable_serverkey()->set_key(c.options().serverKey);
@@ -244,6 +268,8 @@ void ServeLocations(StandInCluster* c) {
   on(diva::GetZkConnectStringProc, GetZooKeeper);
   on(diva::ResolveUserProc, ResolveUser);
   on(diva::ResolveCredsProc, ResolveNames);
+  on(diva::ResolveKeyCloakUserProc, ResolveKeyCloakUser);
+  on(diva::ResolveGroupProc, ResolveGroup);
   if (!c->options().serverKey.empty()) {
     on(diva::GetServerKeyProc, GetServerKey);
     on(diva::GetServerTicketProc, GetServerTicket);

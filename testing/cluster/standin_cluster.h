@@ -102,6 +102,8 @@ class StandInCluster : public Procedures {
   FileTree tree;
   std::map<uint32_t, Container> containers;
   std::map<int, Volume> volumes;
+  std::map<std::string, std::vector<int>> users;  // whom no host knows: the uid, then the groups
+  std::map<std::string, int> groups;              // the same
   std::map<uint32_t, Policy> policies;
   std::map<uint32_t, std::vector<uint32_t>> composites;  // lists of policies
   std::map<uint32_t, Snapshot> snapshots;                // by id, which is their container's too

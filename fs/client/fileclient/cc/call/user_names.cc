@@ -83,7 +83,7 @@ bool AskCluster(uint16_t procedure, const Request& request, Response* response) 
 // Each finds a user or a group by name or by id.
 
 template <class Key>
-bool FindUser(Key key, HostUser* user) {
+bool FindUserBy(Key key, HostUser* user) {
   if (FindHostUser(key, user) == 0) return true;
   diva::ResolveKeyCloakUserRequest request;
   diva::ResolveKeyCloakUserResponse response;
@@ -94,12 +94,12 @@ bool FindUser(Key key, HostUser* user) {
   }
   if (!AskCluster(diva::ResolveKeyCloakUserProc, request, &response)) return false;
   const CredentialsMsg& creds = response.creds();
-  *user = {creds.uid(), creds.gids().empty() ? 0 : creds.gids(0), creds.username()};
+  *user = {creds.uid(), creds.gids().empty() ? kNoGroup : creds.gids(0), creds.username()};
   return std::is_pointer_v<Key> ? creds.has_uid() : creds.has_username();
 }
 
 template <class Key>
-bool FindGroup(Key key, HostGroup* group) {
+bool FindGroupBy(Key key, HostGroup* group) {
   if (FindHostGroup(key, group) == 0) return true;
   diva::ResolveGroupRequest request;
   diva::ResolveGroupResponse response;
@@ -114,6 +114,11 @@ bool FindGroup(Key key, HostGroup* group) {
 }
 
 }  // namespace
+
+bool FindUser(const char* name, HostUser* user) { return FindUserBy(name, user); }
+bool FindUser(uint32_t uid, HostUser* user) { return FindUserBy(uid, user); }
+bool FindGroup(const char* name, HostGroup* group) { return FindGroupBy(name, group); }
+bool FindGroup(uint32_t gid, HostGroup* group) { return FindGroupBy(gid, group); }
 
 std::string GetUserName(uint32_t uid) {
   HostUser user;

@@ -9,6 +9,15 @@
 
 namespace kivo::fs {
 
+struct HostGroup;
+struct HostUser;
+
+// By name or by id; false when there is none. A user whom the cluster gives no group has kNoGroup.
+bool FindUser(const char* name, HostUser* user);
+bool FindUser(uint32_t uid, HostUser* user);
+bool FindGroup(const char* name, HostGroup* group);
+bool FindGroup(uint32_t gid, HostGroup* group);
+
 // An id without a name gives its digits.
 std::string GetUserName(uint32_t uid);
 std::string GetGroupName(uint32_t gid);

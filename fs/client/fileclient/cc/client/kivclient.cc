@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/client/process_init.h"
+#include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
@@ -146,6 +147,32 @@ void KivClient::BeginClose() {
 }
 
 bool KivClient::IsMarkedForDisconnect() const { return g_honorDisconnect && disconnected_; }
+
+std::string KivClient::getAuthority() const {
+  std::lock_guard lock(textsMutex_);
+  return authority_;
+}
+
+void KivClient::OfferAuthority(const std::string& authority) {
+  std::lock_guard lock(textsMutex_);
+  if (authority_.empty()) authority_ = authority;
+}
+
+std::string KivClient::getZkConnectString(bool cached) {
+  constexpr uint32_t kSeconds = 1800;
+  const uint32_t now = NowSecs();
+  std::unique_lock lock(textsMutex_);
+  if (cached && !zkConnectString_.empty() && now <= zkFetchTime_ + kSeconds)
+    return zkConnectString_;
+  lock.unlock();
+  std::string fetched = cidCache_->divas().getZkConnectString();
+  lock.lock();
+  if (!fetched.empty()) {
+    zkConnectString_ = std::move(fetched);
+    zkFetchTime_ = now;
+  }
+  return zkConnectString_;
+}
 
 std::shared_ptr<KivClient> KivClient::GetClientforDebug() {
   std::lock_guard lock(g_clientsMutex);

@@ -182,6 +182,17 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   // Whether nobody is to be given this client any more.
   bool IsMarkedForDisconnect() const;
 
+  // ---- For Java, whose latest open sets the two switches
+
+  std::atomic<bool> setSeperateAuditPath_ = false;
+  std::atomic<bool> asyncSubscriptionCallbackEnabled_ = false;
+  // Of the paths that Java is told. The first one that is not empty stays.
+  std::string getAuthority() const;
+  void OfferAuthority(const std::string& authority);
+  // Where the cluster's ZooKeeper is. With `cached` an answer of the last half hour will do, and
+  // any when no other is to be had. Empty when there never was one.
+  std::string getZkConnectString(bool cached);
+
   // ==== What the client owns. Never null.
 
   std::unique_ptr<CidCache> cidCache_;
@@ -330,9 +341,15 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   std::mutex processUsersMutex_;
   std::deque<ProcessUser> processUsers_;  // the last one counts
   std::atomic<const ProcessUser*> processUser_;
-  bool setSeperateAuditPath_ = false;
   std::atomic<bool> PerformImpersonationCheck_ = false;  // the host's rule applies
   std::atomic<uint32_t> lastImpersonationCheck_ = 0;     // when it was last looked at, in seconds
+
+  // ---- For Java
+
+  mutable std::mutex textsMutex_;  // guards what follows
+  std::string authority_;
+  std::string zkConnectString_;
+  uint32_t zkFetchTime_ = 0;  // in seconds
 
   // ---- The ticket
 

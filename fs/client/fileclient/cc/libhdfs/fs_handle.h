@@ -20,7 +20,16 @@ struct hdfs_internal {
 };
 
 struct hdfsFile_internal {
+  static constexpr int kDirectRead = 1;  // in `flags`: reads may go right into the caller's buffer
+
   std::unique_ptr<kivo::fs::InodePlus> file;
+  // In its place, a stream of Java's to read from: a reference that its maker holds.
+  void* stream = nullptr;
+  int flags = 0;
+
+  kivo::fs::hdfsStreamType type() const {
+    return file ? file->io_type() : stream ? kivo::fs::INPUT_STREAM : kivo::fs::UNINITIALIZED;
+  }
 };
 
 namespace kivo::fs {

@@ -100,12 +100,14 @@ KIVO_EXPORT char*** hdfsGetHosts(hdfsFS fs, const char* path, tOffset start, tOf
     Refuse(start < 0 ? "start offset cannot be negative" : "length cannot be negative");
     return nullptr;
   }
-  BlockHosts blocks;
-  if (Report(getBlockInfo(*call.client, call.path, start, length, false, &blocks))) return nullptr;
+  std::vector<Block> blocks;
+  const int err = getBlockInfo(*call.client, call.path, start, length, {}, &blocks);
+  if (Report(err == ENODATA ? EINVAL : err)) return nullptr;
+  if (blocks.size() > 1 && blocks.front().isNameOnly) blocks.erase(blocks.begin());
   auto*** const result = new char**[blocks.size() + 1]();
   for (size_t i = 0; i < blocks.size(); ++i) {
-    result[i] = new char*[blocks[i].size() + 1]();
-    std::transform(blocks[i].begin(), blocks[i].end(), result[i],
+    result[i] = new char*[blocks[i].hosts.size() + 1]();
+    std::transform(blocks[i].hosts.begin(), blocks[i].hosts.end(), result[i],
                    [](const std::string& host) { return strdup(host.c_str()); });
   }
   return result;

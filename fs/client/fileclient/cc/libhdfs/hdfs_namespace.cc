@@ -15,7 +15,7 @@ constexpr char kUnsupported[] =
     "This operation is not supported with libKivoClient. Please link with libhdfs";
 
 // For calls with two paths, which take them as they are.
-using PathPairOperation = int (*)(const ClientLease&, const std::string&, const std::string&);
+using PathPairOperation = int (*)(const PathScope&, const std::string&, const std::string&);
 int CallOnPair(hdfsFS fs, const char* oldPath, const char* newPath, PathPairOperation operation) {
   const ClientLease* client = GetKivClntFromFS(fs);
   if (!client) return -1;
@@ -75,7 +75,9 @@ KIVO_EXPORT int hdfsDelete(hdfsFS fs, const char* path, int recursive) {
 }
 
 KIVO_EXPORT int hdfsRename(hdfsFS fs, const char* oldPath, const char* newPath) {
-  return CallOnPair(fs, oldPath, newPath, kivo::fs::rename);
+  return CallOnPair(fs, oldPath, newPath, [](auto& scope, auto& from, auto& to) {
+    return kivo::fs::rename(scope, from, to);
+  });
 }
 
 KIVO_EXPORT int hdfsExists(hdfsFS fs, const char* path) {

@@ -126,32 +126,39 @@ ClientLease ClientInUse(FCClusterConfEntry& entry) {
   return ClientLease(std::move(client));
 }
 
-int GetClient(FCClusterConfEntry* entry, ClientLease* lease, const ConnectOptions& options) {
-  if (!entry) return ENOENT;
-  if (!options.newInstance && (*lease = ClientInUse(*entry))) return 0;
+// Gives out the cluster's client, and opens one if it has none.
+int GetClient(FCClusterConfEntry& entry, ClientLease* lease, KivClient::OpenOptions open,
+              bool newInstance) {
+  if (!newInstance && (*lease = ClientInUse(entry))) return 0;
 
-  std::lock_guard creating(kivClientCreateMutex(*entry));
-  if (!options.newInstance && (*lease = ClientInUse(*entry))) return 0;
+  std::lock_guard creating(kivClientCreateMutex(entry));
+  if (!newInstance && (*lease = ClientInUse(entry))) return 0;
   DivaIpPortInfo divas;
-  if (FCClusterConfParser::GetClusterHostPorts(entry, &divas) == 0) return EHOSTUNREACH;
-  const KivClientInitParams& params = ClientSettings();
-  std::shared_ptr<KivClient> client;
-  if (int err = KivClient::GetClient({.clusterName = entry->GetClusterName(),
-                                      .divaIpPortInfo = &divas,
-                                      .dontCache = ccp.load()->disableNameCache,
-                                      .numRpcThreads = options.numRpcThreads,
-                                      .params = &params},
-                                     &client)) {
-    return err;
+  if (!open.divaIpPortInfo) {
+    if (FCClusterConfParser::GetClusterHostPorts(&entry, &divas) == 0) return EHOSTUNREACH;
+    open.divaIpPortInfo = &divas;
   }
+  open.clusterName = entry.GetClusterName();
+  std::shared_ptr<KivClient> client;
+  if (int err = KivClient::GetClient(open, &client)) return err;
   *lease = ClientLease(client);
-  if (options.newInstance) return 0;
+  if (newInstance) return 0;
   {
     std::lock_guard lock(g_clientListMutex);
-    entry->SetClient(client);
+    entry.SetClient(client);
   }
   AddClient(std::move(client));
   return 0;
+}
+
+int GetClient(FCClusterConfEntry* entry, ClientLease* lease, const ConnectOptions& options) {
+  if (!entry) return ENOENT;
+  return GetClient(*entry, lease,
+                   {.clusterName = {},
+                    .dontCache = ccp.load()->disableNameCache,
+                    .numRpcThreads = options.numRpcThreads,
+                    .params = &ClientSettings()},
+                   options.newInstance);
 }
 
 // Takes over what dbclient.conf says.
@@ -238,6 +245,22 @@ int connectKivoDBClusterDefault(const char* hosts, ClientLease* client) {
   if (hosts) return connectKivoDBCluster(hosts, client);
   if (int err = init()) return err < 0 ? ENOENT : err;
   return GetKivClient(getDefaultClusterName(), client);
+}
+
+int OpenCluster(const HostsCluster& cluster, ClientLease* client) {
+  const KivClient::OpenOptions open{
+      .clusterName = cluster.name,
+      .divaIpPortInfo = cluster.divas.numDivas > 0 ? &cluster.divas : nullptr,
+      .dontCache = cluster.dontCache,
+      .params = &cluster.params};
+  if (FCClusterConfEntry* entry = *cluster.name ? FindCluster(cluster.name, 0) : nullptr) {
+    return GetClient(*entry, client, open, /*newInstance=*/false);
+  }
+  if (!open.divaIpPortInfo) return ENOENT;
+  std::shared_ptr<KivClient> own;
+  const int err = KivClient::GetClient(open, &own);
+  *client = ClientLease(std::move(own));
+  return err;
 }
 
 int AddClient(std::shared_ptr<KivClient> client) {

@@ -8,11 +8,14 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <utility>
 
 namespace kivo::fs {
 
 class KivClient;
+struct DivaIpPortInfo;
+struct KivClientInitParams;
 
 // A user's hold on a client. Whoever has none must not use the client.
 class ClientLease {
@@ -34,6 +37,17 @@ class ClientLease {
 
  private:
   std::shared_ptr<KivClient> client_;
+};
+
+// Where a path begins. With `trailpath` it is not followed into another cluster: the operation ends
+// with kErrPathInOtherCluster, and *trailpath is how it goes on, "/kivo/other/...".
+struct PathScope {
+  PathScope(const ClientLease& client,
+            std::string* trailpath = nullptr)  // NOLINT: mostly just that
+      : client(client), trailpath(trailpath) {}
+
+  const ClientLease& client;
+  std::string* trailpath;
 };
 
 struct ConnectOptions {
@@ -82,6 +96,17 @@ int setWriterThreads(int threads);
 // file there is no client. The second takes null for the default cluster.
 [[nodiscard]] int connectKivoDBCluster(const char* hosts, ClientLease* client);
 [[nodiscard]] int connectKivoDBClusterDefault(const char* hosts, ClientLease* client);
+
+// For hosts that read the settings themselves and have started the process with them (JavaInit).
+// What they tell counts if the client has to be opened. That of a cluster which is known nowhere is
+// the caller's alone, and ends with its last user.
+struct HostsCluster {
+  const char* name;
+  const DivaIpPortInfo& divas;  // none: those of the clusters file
+  const KivClientInitParams& params;
+  bool dontCache;
+};
+[[nodiscard]] int OpenCluster(const HostsCluster& cluster, ClientLease* client);
 
 // For those who open clients themselves: keeps one for its cluster's next users, until nobody has
 // used it for long; and closes one at once. -1 for null.

@@ -10,7 +10,7 @@ namespace {
 
 enum class Whose { kOwn, kParent, kNone };
 
-Whose PathOf(const KivClntFileAttr& attr) {
+Whose PathOf(const KivClntFileAttr& attr, bool ofTableStats) {
   switch (attr.fileType) {
     case FTDirectory:
     case FTFidmap:
@@ -41,6 +41,8 @@ Whose PathOf(const KivClntFileAttr& attr) {
         case FSTKvSpillMap:
         case FSTKvIndexTable:
           return Whose::kParent;
+        case FSTKvTableStats:
+          return ofTableStats ? Whose::kParent : Whose::kNone;
         default:
           return Whose::kNone;
       }
@@ -51,14 +53,15 @@ Whose PathOf(const KivClntFileAttr& attr) {
 
 }  // namespace
 
-int GetPathFromFid(const ClientLease& client, const Fid& fid, std::string* path) {
+int GetPathFromFid(const ClientLease& client, const Fid& fid, std::string* path,
+                   const FidPathOptions& options) {
   KivClntFileAttr attr;
   if (int err = client->GetAttr(fid, &attr)) {
     KTRACE(LibHdfsApiSupport, Err, "GetAttr failed for fid:%s, rpc error:%s", fid.Text().c_str(),
            STRERROR(err));
     return err;
   }
-  const Whose whose = PathOf(attr);
+  const Whose whose = PathOf(attr, options.ofTableStats);
   if (whose == Whose::kNone) {
     KTRACE(LibHdfsApiSupport, Err,
            "GetPathFromFid failed for fid: %s, unsupported fileType %d, filesubType %d",
@@ -67,7 +70,8 @@ int GetPathFromFid(const ClientLease& client, const Fid& fid, std::string* path)
   }
   Fid named = whose == Whose::kOwn ? fid : attr.parentFid;
   if (named.cid == UINT32_MAX) named.cid = fid.cid;  // the same container's
-  if (int err = client->GetMountPath(named, path)) return err;
+  if (int err = client->GetMountPath(named, path, options.lookup)) return err;
+  if (!options.withIndexName) return 0;
   if (attr.fileType != FTKvstore || attr.filesubType != FSTKvIndexTable) return 0;
 
   std::string index;

@@ -26,22 +26,32 @@ int EnterCluster(const std::string& trail, ClientLease* client, std::string* pat
   return 0;
 }
 
+// The result of the way to a directory, for a caller who has named something in it.
+int WithLeaf(const PathScope& scope, const std::string& leaf, int err) {
+  if (err == kErrPathInOtherCluster && scope.trailpath) *scope.trailpath += '/' + leaf;
+  return err;
+}
+
 }  // namespace
 
-int FollowClusters(const ClientLease& client, std::string_view path, Located* found,
+int FollowClusters(const PathScope& scope, std::string_view path, Located* found,
                    const PathOperation& operation) {
-  found->client = client;
+  found->client = scope.client;
   found->path = path;
   for (int clusters = 0; clusters < kMaxClusters; ++clusters) {
     std::string trail;
     const int err = operation(*found->client, found->path, &trail);
     if (err != kErrPathInOtherCluster || trail.empty()) return err;
+    if (scope.trailpath) {
+      *scope.trailpath = std::move(trail);
+      return err;
+    }
     if (int hop = EnterCluster(trail, &found->client, &found->path)) return hop;
   }
   return ELOOP;
 }
 
-int Locate(const ClientLease& client, std::string_view path, Located* found,
+int Locate(const PathScope& scope, std::string_view path, Located* found,
            const LocateOptions& options) {
   KivClntFileAttr* const attr = options.needsAttr ? &found->attr : nullptr;
   const auto lookUp = [&](KivClient& there, const std::string& name, std::string* trail) {
@@ -52,16 +62,27 @@ int Locate(const ClientLease& client, std::string_view path, Located* found,
                                      .maxChain = options.maxChain});
     return err != 0 || !attr || attr->valid ? err : there.GetAttr(found->fid, attr);
   };
-  const int err = FollowClusters(client, path, found, lookUp);
+  const int err = FollowClusters(scope, path, found, lookUp);
   if (err == 0 && attr) found->client->GetFileSizeFromCache(found->fid, &attr->fileSize);
   return err;
 }
 
-int LocateParent(const ClientLease& client, std::string_view path, Located* parent,
+int LocateParent(const PathScope& scope, std::string_view path, Located* parent,
                  std::string* leaf) {
   std::string directory;
   if (int err = SplitPath(path, &directory, leaf)) return err;
-  return Locate(client, directory, parent, {.skipCache = true});
+  return WithLeaf(scope, *leaf, Locate(scope, directory, parent, {.skipCache = true}));
+}
+
+int MakeParent(const PathScope& scope, std::string_view path, const MkdirOptions& options,
+               bool createParent, Located* parent, std::string* leaf) {
+  std::string directory;
+  if (int err = SplitPath(path, &directory, leaf)) return err;
+  const auto make = [&](KivClient& there, const std::string& name, std::string* trail) {
+    return there.TraverseAndCreateDirs(name, "", options, createParent, &parent->fid, trail);
+  };
+  const int err = FollowClusters(scope, directory, parent, make);
+  return err == EEXIST ? ENOTDIR : WithLeaf(scope, *leaf, err);
 }
 
 }  // namespace kivo::fs

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/base/fileattr.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
+#include "fs/common/errors.h"
 
 namespace kivo::fs {
 
@@ -41,10 +42,10 @@ struct LocateOptions {
 // for a path that passes through too many clusters.
 using PathOperation =
     std::function<int(KivClient& client, const std::string& path, std::string* trail)>;
-[[nodiscard]] int FollowClusters(const ClientLease& client, std::string_view path, Located* found,
+[[nodiscard]] int FollowClusters(const PathScope& scope, std::string_view path, Located* found,
                                  const PathOperation& operation);
 
-[[nodiscard]] int Locate(const ClientLease& client, std::string_view path, Located* found,
+[[nodiscard]] int Locate(const PathScope& scope, std::string_view path, Located* found,
                          const LocateOptions& options = {});
 
 // Names are remembered for a while. When it turns out that the file behind one is gone, the path is
@@ -59,16 +60,26 @@ template <class Attempt>
 
 // Looks a path up and does something with the file, twice if need be.
 template <class Operation>
-[[nodiscard]] int WithStaleRetry(const ClientLease& client, std::string_view path, Located* found,
+[[nodiscard]] int WithStaleRetry(const PathScope& scope, std::string_view path, Located* found,
                                  const LocateOptions& options, Operation operation) {
   return TwiceIfStale(*found, [&] {
-    const int err = Locate(client, path, found, options);
+    const int err = Locate(scope, path, found, options);
     return err != 0 ? err : operation(*found);
   });
 }
 
 // Where a name is to be changed: the directory, as the servers know it, and the path's last name.
-[[nodiscard]] int LocateParent(const ClientLease& client, std::string_view path, Located* parent,
+[[nodiscard]] int LocateParent(const PathScope& scope, std::string_view path, Located* parent,
                                std::string* leaf);
+// Where a name is to be made: the same from what is remembered. With `createParent` the
+// directories that are missing are made.
+[[nodiscard]] int MakeParent(const PathScope& scope, std::string_view path,
+                             const MkdirOptions& options, bool createParent, Located* parent,
+                             std::string* leaf);
+
+// Whether a result is worth a log line: a path that leads out of its scope is nobody's fault.
+inline bool IsFailure(const PathScope& scope, int err) {
+  return err != 0 && !(err == kErrPathInOtherCluster && scope.trailpath);
+}
 
 }  // namespace kivo::fs

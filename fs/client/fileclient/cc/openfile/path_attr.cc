@@ -7,41 +7,55 @@
 
 namespace kivo::fs {
 
-int lookupattr(const ClientLease& client, const std::string& path, Located* found) {
-  return Locate(client, path, found, {.resolveLast = false});
+int lookupattr(const PathScope& scope, const std::string& path, Located* found) {
+  return Locate(scope, path, found, {.resolveLast = false});
 }
 
-int readlink(const ClientLease& client, const std::string& path, std::string* target) {
+int readlink(const PathScope& scope, const std::string& path, std::string* target, bool ofTables) {
   Located link;
-  return WithStaleRetry(client, path, &link, {.resolveLast = false}, [&](const Located& found) {
-    if (found.attr.fileType != FTKvstore) return found.client->Readlink(found.fid, target);
+  return WithStaleRetry(scope, path, &link, {.resolveLast = false}, [&](const Located& found) {
+    if (!ofTables || found.attr.fileType != FTKvstore) {
+      return found.client->Readlink(found.fid, target);
+    }
     *target = "kivo::table::" + found.fid.Text();
     return 0;
   });
 }
 
-int setattr(const ClientLease& client, const std::string& path, const KivClntFileAttr& change) {
+int setattr(const PathScope& scope, const std::string& path, const KivClntFileAttr& change,
+            std::optional<bool> followsLink) {
   Located file;
   const bool changesRights = (change.mask & (UserBit | GroupBit | ModeBit)) != 0;
-  const LocateOptions options{
-      .resolveLast = (change.mask & ModeBit) != 0, .needsAttr = false, .skipCache = changesRights};
-  const int err = WithStaleRetry(client, path, &file, options, [&](const Located& found) {
+  const LocateOptions options{.resolveLast = followsLink.value_or((change.mask & ModeBit) != 0),
+                              .needsAttr = false,
+                              .skipCache = changesRights};
+  const int err = WithStaleRetry(scope, path, &file, options, [&](const Located& found) {
     return found.client->SetAttr(found.fid, change);
   });
-  if (err != 0) {
+  if (IsFailure(scope, err)) {
     KTRACE(LibHdfsApiSupport, Err, "setattr failed for file %s, %s(%d)", path.c_str(),
            STRERROR(err), err);
-  } else if (changesRights) {
+  } else if (err == 0 && changesRights) {
     // Others may now find what was hidden from them, or no longer find it.
     file.client->PurgeFidCacheEntries({&file.path, 1});
   }
   return err;
 }
 
-int truncate(const ClientLease& client, const std::string& path, uint64_t newsize) {
+int truncate(const PathScope& scope, const std::string& path, uint64_t newsize) {
   Located file;
-  if (int err = Locate(client, path, &file, {.skipCache = true})) return err;
-  if (file.attr.fileType != FTRegular) return file.attr.fileType == FTDirectory ? EISDIR : ENXIO;
+  if (int err = Locate(scope, path, &file, {.skipCache = true})) {
+    if (IsFailure(scope, err)) {
+      KTRACE(LibHdfsApiSupport, Err, "truncate: File %s, LookupFid rpc error = %d", path.c_str(),
+             err);
+    }
+    return err;
+  }
+  if (file.attr.fileType != FTRegular) {
+    KTRACE(LibHdfsApiSupport, Err, "Truncate failed on %s, not a regular file",
+           file.fid.Text().c_str());
+    return file.attr.fileType == FTDirectory ? EISDIR : ENXIO;
+  }
   if (file.attr.fileSize < newsize) {
     KTRACE(LibHdfsApiSupport, Err,
            "Truncate to size %llu for %s failed, new size greater than current size %llu",
@@ -57,7 +71,12 @@ int truncate(const ClientLease& client, const std::string& path, uint64_t newsiz
   KivClntFileAttr change;
   change.mask = TruncateBit;
   change.fileSize = newsize;
-  return file.client->SetAttr(file.fid, change);
+  const int err = file.client->SetAttr(file.fid, change);
+  if (err != 0) {
+    KTRACE(LibHdfsApiSupport, Err, "Truncate to size %llu failed for %s with error %d",
+           static_cast<unsigned long long>(newsize), file.fid.Text().c_str(), err);
+  }
+  return err;
 }
 
 }  // namespace kivo::fs

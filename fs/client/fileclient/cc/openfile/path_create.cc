@@ -7,55 +7,53 @@
 
 namespace kivo::fs {
 
-int mkdirs(const ClientLease& client, const std::string& path, const MkdirOptions& options) {
+int mkdirs(const PathScope& scope, const std::string& path, const MkdirOptions& options,
+           bool createParent, Fid* fid) {
   Located made;
-  made.client = client;
+  made.client = scope.client;
   made.path = path;
   const auto make = [&] {
     std::string parent, leaf;
     if (SplitPath(made.path, &parent, &leaf) != 0) parent = made.path;
-    return made.client->TraverseAndCreateDirs(parent, leaf, options, true, &made.fid);
+    return made.client->TraverseAndCreateDirs(parent, leaf, options, createParent, &made.fid);
   };
-  int err = make();
+  int err = TwiceIfStale(made, make);
   if (err == kErrPathInOtherCluster) {
-    err = Locate(client, path, &made, {.needsAttr = false});
+    err = Locate(scope, path, &made, {.needsAttr = false});
     if (err == 0 || err == ENOENT) err = make();
   }
-  if (err != 0) {
+  if (err == 0 && fid) *fid = made.fid;
+  if (IsFailure(scope, err)) {
     KTRACE(LibHdfsApiSupport, Err, "mkdirs failed for %s, error %s(%d)", path.c_str(),
            STRERROR(err), err);
   }
   return err;
 }
 
-int createSymlink(const ClientLease& client, const std::string& target, const std::string& linkname,
-                  bool createParent, const MkdirOptions& parents) {
-  std::string directory, leaf;
-  if (target.empty() || SplitPath(linkname, &directory, &leaf) != 0) return EINVAL;
+int createSymlink(const PathScope& scope, const std::string& target, const std::string& linkname,
+                  bool createParent, const MkdirOptions& parents, bool targetMayBeEmpty) {
+  if (target.empty() && !targetMayBeEmpty) return EINVAL;
   Located parent;
   return TwiceIfStale(parent, [&] {
-    const int err = FollowClusters(
-        client, directory, &parent,
-        [&](KivClient& there, const std::string& name, std::string* trail) {
-          return there.TraverseAndCreateDirs(name, "", parents, createParent, &parent.fid, trail);
-        });
+    std::string leaf;
+    const int err = MakeParent(scope, linkname, parents, createParent, &parent, &leaf);
     return err != 0 ? err : parent.client->createSymlink(parent.fid, target, leaf);
   });
 }
 
-int createHardlink(const ClientLease& client, const std::string& source,
+int createHardlink(const PathScope& scope, const std::string& source,
                    const std::string& destination) {
   std::string directory, name;
   if (int err = SplitPath(source, &directory, &name)) return err;
   Located file;
-  if (int err = Locate(client, source, &file, {.resolveLast = false})) return err;
+  if (int err = Locate(scope, source, &file, {.resolveLast = false})) return err;
   if (file.attr.fileType == FTDirectory) return EISDIR;
 
   Located into;
-  if (Locate(client, destination, &into) == 0) {
+  if (Locate(scope, destination, &into) == 0) {
     if (into.attr.fileType != FTDirectory) return EEXIST;
   } else {
-    if (int err = LocateParent(client, destination, &into, &name)) return err;
+    if (int err = LocateParent(scope, destination, &into, &name)) return err;
     if (into.attr.fileType != FTDirectory) return ENOTDIR;
   }
   if (!InSameCluster(file, into)) return kErrPathInOtherCluster;

@@ -1,3 +1,4 @@
+#include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
@@ -28,66 +29,92 @@ Piece FirstPiece(const KivClntFileAttr& file, uint64_t start, uint64_t left, boo
   return {inChunk, ClusterSize};
 }
 
-int HostsOfRange(KivClient& client, const Inode& inode, uint64_t start, uint64_t left,
-                 bool usePrimaryFid, BlockHosts* blocks) {
-  std::vector<std::string> primaryHosts;
-  std::vector<uint16_t> ports;
-  if (int err = client.cidCache_->GetHostsPortsForCid(inode.primaryFid_.cid, &primaryHosts, &ports,
-                                                      nullptr, nullptr)) {
-    return err;
+int FindServers(KivClient& client, uint32_t cid, Block* block) {
+  return client.cidCache_->GetHostsPortsForCid(cid, &block->hosts, &block->ports, &block->master,
+                                               &block->masterPort);
+}
+
+// Completes a block by a byte of it.
+int Describe(KivClient& client, const Inode& inode, uint64_t where, bool needDiskBlocks,
+             Block* block) {
+  if (block->fid.cid == 0) {
+    if (int err = client.fidmap_->GetFidForOffset(inode, where, !Fidmap::IsUpdate, &block->fid)) {
+      KTRACE(LibHdfsApiSupport, Err, "getBlockInfo failed for file %s, could not get fidmap",
+             inode.name().c_str());
+      return err;
+    }
   }
+  if (int err = block->fid.cid != 0 ? FindServers(client, block->fid.cid, block) : 0) return err;
+  if (block->hosts.empty()) return FindServers(client, inode.primaryFid_.cid, block);
+  if (!needDiskBlocks) return 0;
+  KivClntFileAttr attr;
+  if (int err = client.GetAttr(block->fid, &attr)) {  // the place is worth telling all the same
+    KTRACE(LibHdfsApiSupport, Err,
+           "getBlockInfo: failed for file %s, Error %s( %d), Could not get attributes for fid at "
+           "offset%llu",
+           inode.name().c_str(), STRERROR(err), err, static_cast<unsigned long long>(where));
+  }
+  block->diskBlocks = attr.nblocks;
+  return 0;
+}
+
+int BlocksOfRange(KivClient& client, const Inode& inode, uint64_t start, uint64_t left,
+                  const BlockOptions& options, std::vector<Block>* blocks) {
   const KivClntFileAttr file = inode.fattr();
-  if (file.fileType != FTRegular) {
-    blocks->push_back(primaryHosts);
-    return 0;
-  }
-  if (start >= file.fileSize) return EINVAL;
-  left = std::min(left, file.fileSize - start);
-  usePrimaryFid = usePrimaryFid || file.chunkSize <= ClusterSize;
-  do {
-    if (blocks->size() == kMaxBlocks) return EFBIG;
+  const bool isRegular = file.fileType == FTRegular;
+  const bool usePrimaryFid =
+      options.usePrimaryFid || (file.chunkSize <= ClusterSize && file.dataInPrimaryFid);
+  const bool hasFirstBlock = start == 0 && usePrimaryFid && options.ofEmptyFile;
+  if (isRegular && start >= file.fileSize && !hasFirstBlock) return ENODATA;
+
+  bool isNameOnly = start < ClusterSize && !file.dataInPrimaryFid;
+  while (blocks->size() < kMaxBlocks) {
     const Piece piece = FirstPiece(file, start, left, usePrimaryFid);
-    std::vector<std::string> hosts;
-    if (int err = client.GetFidMap(inode, piece.where, &hosts, &ports)) return err;
-    blocks->push_back(hosts.empty() ? primaryHosts : std::move(hosts));
+    Block& block = blocks->emplace_back(Block{start, piece.length});
+    block.isNameOnly = isNameOnly;
+    if (isNameOnly || !isRegular) block.fid = inode.primaryFid_;
+    if (int err = Describe(client, inode, piece.where, options.needDiskBlocks, &block)) return err;
+    if (!isRegular) return 0;
+    if (std::exchange(isNameOnly, false)) continue;
     start += piece.length;
     left -= piece.length;
-  } while (left > 0);
-  return 0;
+    if (left == 0 || start >= file.fileSize) return 0;
+  }
+  return EFBIG;
 }
 
 }  // namespace
 
-int readdirplus(const ClientLease& client, const std::string& path, const ReaddirOptions& options,
+int readdirplus(const PathScope& scope, const std::string& path, const ReaddirOptions& options,
                 std::vector<KivClntFileAttr>* entries) {
   Located directory;
-  return WithStaleRetry(client, path, &directory, {.needsAttr = false}, [&](const Located& found) {
+  return WithStaleRetry(scope, path, &directory, {.needsAttr = false}, [&](const Located& found) {
     entries->clear();
     return found.client->Readdir(found.fid, entries, options);
   });
 }
 
-int getBlockInfo(const ClientLease& client, const std::string& path, uint64_t start,
-                 uint64_t length, bool usePrimaryFid, BlockHosts* blocks) {
+int getBlockInfo(const PathScope& scope, const std::string& path, uint64_t start, uint64_t length,
+                 const BlockOptions& options, std::vector<Block>* blocks) {
   Located file;
   InodeRef inode;
-  int err = FollowClusters(client, path, &file,
+  int err = FollowClusters(scope, path, &file,
                            [&](KivClient& there, const std::string& name, std::string* trail) {
                              return there.Open(name, &inode, false, trail);
                            });
-  if (err == 0) err = HostsOfRange(*file.client, *inode, start, length, usePrimaryFid, blocks);
-  if (err != 0) {
+  if (err == 0) err = BlocksOfRange(*file.client, *inode, start, length, options, blocks);
+  if (IsFailure(scope, err) && err != ENODATA) {
     KTRACE(LibHdfsApiSupport, Err, "getBlockInfo failed for file %s, error %s(%d)", path.c_str(),
            STRERROR(err), err);
   }
   return err;
 }
 
-uint64_t getNameContainerSize(const ClientLease& client, const std::string& path) {
+uint64_t getNameContainerSize(const PathScope& scope, const std::string& path) {
   Located file;
   uint64_t size = 0;
   const LocateOptions options{.resolveLast = false, .needsAttr = false};
-  const int err = WithStaleRetry(client, path, &file, options, [&](const Located& found) {
+  const int err = WithStaleRetry(scope, path, &file, options, [&](const Located& found) {
     return found.client->GetNameContainerSize(found.fid, &size);
   });
   if (err != 0) {

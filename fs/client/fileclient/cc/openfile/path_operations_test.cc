@@ -143,12 +143,12 @@ TEST_F(PathOperations, APathLeadsToWhatIsThereNow) {
   ASSERT_EQ(connectCluster("near", 0, &other, {.newInstance = true}), 0);
   Located found;
   std::vector<KivClntFileAttr> entries;
-  BlockHosts blocks;
+  std::vector<Block> blocks;
   std::unique_ptr<InodePlus> file;
   const std::function<int()> kUses[] = {
       [&] { return lookupattr(client, "/file", &found); },
       [&] { return truncate(client, "/file", 1); },
-      [&] { return getBlockInfo(client, "/file", 0, 1, false, &blocks); },
+      [&] { return getBlockInfo(client, "/file", 0, 1, {}, &blocks); },
       [&] { return open(client, "/file", INPUT_STREAM, &file); },
       [&] { return createHardlink(client, "/file", "/directory"); },
       [&] { return readdirplus(client, "/directory", {}, &entries); },
@@ -214,14 +214,14 @@ TEST_F(PathOperations, EveryChunkOfAFileHasItsHosts) {
     size_t blocks;
   } kCases[] = {{0, 200'000, 4}, {0, 1, 1}, {65'535, 2, 2}, {199'999, 1'000'000, 1}, {5, 0, 1}};
   for (const auto& test : kCases) {
-    BlockHosts blocks;
-    EXPECT_EQ(getBlockInfo(client, "/file", test.start, test.length, false, &blocks), 0);
+    std::vector<Block> blocks;
+    EXPECT_EQ(getBlockInfo(client, "/file", test.start, test.length, {}, &blocks), 0);
     EXPECT_EQ(blocks.size(), test.blocks) << test.start;
-    for (const auto& hosts : blocks) EXPECT_EQ(hosts.size(), 1);
+    for (const Block& block : blocks) EXPECT_EQ(block.hosts.size(), 1);
   }
-  BlockHosts blocks;
-  EXPECT_EQ(getBlockInfo(client, "/file", 200'000, 1, false, &blocks), EINVAL);
-  EXPECT_EQ(getBlockInfo(client, "/", 5, 10, false, &blocks), 0);
+  std::vector<Block> blocks;
+  EXPECT_EQ(getBlockInfo(client, "/file", 200'000, 1, {}, &blocks), ENODATA);
+  EXPECT_EQ(getBlockInfo(client, "/", 5, 10, {}, &blocks), 0);
   EXPECT_EQ(blocks.size(), 1);
 }
 

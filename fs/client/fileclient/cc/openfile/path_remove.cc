@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
+#include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
@@ -32,59 +33,77 @@ int Move(const Located& from, const std::string& source, const Located& to, cons
   return client.Rename(from.fid, to.fid, source, name);
 }
 
-int MoveTo(const ClientLease& client, const std::string& source, const std::string& destination) {
+bool IsMissing(int err) { return err == ENOENT || err == ESTALE; }
+
+int MoveTo(const PathScope& scope, const std::string& source, const std::string& destination,
+           const RenameOptions& options) {
   Located from, to;
   std::string leaf;
-  if (int err = LocateParent(client, source, &from, &leaf)) return err;
+  KivClntFileAttr moved, there;
+  if (int err = LocateParent(scope, source, &from, &leaf)) return err;
+  if (int err = options.checksLostAnswer ? LookUpEntry(from, leaf, &moved) : 0) return err;
   std::string name = leaf;
   bool replaces = false;
-  if (Locate(client, destination, &to, {.skipCache = true}) != 0 ||
+  if (Locate(scope, destination, &to, {.skipCache = true}) != 0 ||
       to.attr.fileType != FTDirectory) {
-    replaces = to.attr.fileType == FTRegular;
-    if (int err = LocateParent(client, destination, &to, &name)) return err;
+    replaces = options.unlinksDestination && to.attr.fileType == FTRegular;
+    std::string directory;
+    if (int err = SplitPath(destination, &directory, &name)) return err;
+    if (int err = Locate(scope, directory, &to, {.skipCache = true})) return err;
   }
   if (!InSameCluster(from, to)) return kErrPathInOtherCluster;
   if (IsRemoved(from) || IsRemoved(to)) return ENOENT;
-  return Move(from, leaf, to, name, replaces);
+  const int err = Move(from, leaf, to, name, replaces);
+  if (!options.checksLostAnswer || !IsMissing(err)) return err;
+  return LookUpEntry(to, name, &there) == 0 && there.fid == moved.fid ? 0 : err;
+}
+
+int RemoveEntry(const Located& parent, const std::string& name, bool recursive,
+                const RemoveOptions& options) {
+  KivClntFileAttr entry, left;
+  if (int err = LookUpEntry(parent, name, &entry)) return err;
+  // The way to a volume ends at its root directory, which is not what has this name.
+  KivClient& client = *parent.client;
+  const bool isDirectory = entry.fileType == FTDirectory && !entry.volAttr;
+  const int err = !isDirectory      ? client.Unlink(parent.fid, name)
+                  : !recursive      ? client.Rmdir(parent.fid, name)
+                  : options.batched ? client.RmdirsBatched(parent.fid, name)
+                                    : client.Rmdirs(parent.fid, name);
+  client.itab_->Invalidate(parent.fid, /*force=*/false);
+  if (!options.checksLostAnswer || !IsMissing(err)) return err;
+  return client.DoGetAttr(entry.fid, &left) == ESTALE ? 0 : err;
 }
 
 }  // namespace
 
 // What fails here is never tried again: what has the names by then is somebody else's.
 
-int rename(const ClientLease& client, const std::string& source, const std::string& destination) {
-  const int err = MoveTo(client, source, destination);
-  if (err != 0) {
+int rename(const PathScope& scope, const std::string& source, const std::string& destination,
+           const RenameOptions& options) {
+  const int err = MoveTo(scope, source, destination, options);
+  if (IsFailure(scope, err)) {
     KTRACE(LibHdfsApiSupport, Err, "rename: file %s, errno %d", source.c_str(), err);
   }
   return err;
 }
 
-int remove(const ClientLease& client, const std::string& path, bool recursive) {
+int remove(const PathScope& scope, const std::string& path, bool recursive,
+           const RemoveOptions& options) {
   Located parent;
   std::string leaf;
-  KivClntFileAttr entry;
-  int err = LocateParent(client, path, &parent, &leaf);
-  if (err == 0) err = LookUpEntry(parent, leaf, &entry);
-  if (err == 0) {
-    // The way to a volume ends at its root directory, which is not what has this name.
-    KivClient& there = *parent.client;
-    const bool isDirectory = entry.fileType == FTDirectory && !entry.volAttr;
-    err = !isDirectory ? there.Unlink(parent.fid, leaf)
-          : recursive  ? there.Rmdirs(parent.fid, leaf)
-                       : there.Rmdir(parent.fid, leaf);
-  }
-  if (err != 0) {
+  int err = LocateParent(scope, path, &parent, &leaf);
+  if (err == 0) err = RemoveEntry(parent, leaf, recursive, options);
+  if (IsFailure(scope, err)) {
     KTRACE(LibHdfsApiSupport, Err, "remove: File %s, rpc error, %s(%d)", path.c_str(),
            STRERROR(err), err);
   }
   return err;
 }
 
-int removeRecursive(const ClientLease& client, const std::string& path) {
+int removeRecursive(const PathScope& scope, const std::string& path) {
   Located directory;
   const LocateOptions options{.resolveLast = false, .skipCache = true};
-  if (int err = Locate(client, path, &directory, options)) return err;
+  if (int err = Locate(scope, path, &directory, options)) return err;
   if (directory.attr.fileType != FTDirectory) return EINVAL;
   return directory.client->RmdirsBatched(directory.fid, "");
 }

@@ -1,0 +1,9 @@
+package com.kivo.fs.jni;
+
+/** Counters to be raised. */
+public class KivoIncrement {
+  public KivoRowConstraint rowConstraint;
+  public byte[] key;
+  public long[] deltas, newValues;
+  public long timestamp;
+}

@@ -1,0 +1,16 @@
+package com.kivo.fs.jni;
+
+import java.nio.ByteBuffer;
+
+/** A row to be written. */
+public class KivoPut {
+  public KivoKeyValue[] keyvals;
+  public byte[] key, tableUuid;
+  public int[] families, cellsPerFamily, encPositions, encLimits;
+  public int numCells, numFamilies, status;
+  public long rowTotalBytes, rowTimeStamp;
+  public byte type;
+  public KivoPut next;
+  public boolean isEncoded;
+  public ByteBuffer[] encBuffers;
+}

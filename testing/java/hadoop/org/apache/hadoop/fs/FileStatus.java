@@ -1,0 +1,4 @@
+package org.apache.hadoop.fs;
+
+/** Only has to exist. */
+public class FileStatus {}

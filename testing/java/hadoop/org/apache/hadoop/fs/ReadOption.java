@@ -1,0 +1,4 @@
+package org.apache.hadoop.fs;
+
+/** Of a read without a copy. */
+public enum ReadOption { SKIP_CHECKSUMS }

@@ -1,0 +1,4 @@
+package org.apache.hadoop.fs.permission;
+
+/** Only has to exist. */
+public class FsPermission {}

@@ -1,0 +1,4 @@
+package org.apache.hadoop.hdfs;
+
+/** Only has to exist. */
+public class DFSHedgedReadMetrics {}
