@@ -48,7 +48,8 @@ bool IsWellFormed(const ARow& row);
 struct TempBuf {
   char* buffer = nullptr;
   uint64_t len = 0;
-  uint64_t off = 0;  // bytes written
+  uint64_t off = 0;       // bytes written
+  bool overflow = false;  // some did not fit, and were dropped
 };
 
 class ApiCommonPut {

@@ -1,0 +1,279 @@
+#include "fs/client/fileclient/cc/tableops/get.h"
+
+#include <numeric>
+#include <unordered_map>
+
+#include "fs/client/fileclient/cc/base/client_stats.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/inode/inode.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
+#include "fs/client/fileclient/cc/table/reroute.h"
+#include "fs/client/fileclient/cc/table/table_call.h"
+#include "fs/client/fileclient/cc/table/tablet_entry.h"
+#include "fs/client/fileclient/cc/tableops/get_call.h"
+#include "fs/common/errors.h"
+#include "fs/common/memory/arena.h"
+
+namespace kivo::fs {
+namespace {
+
+ClientStats& Counters() { return clientStats.load(std::memory_order_acquire)->client; }
+
+}  // namespace
+
+// Sends one batch, and then those into which its refused rows go, on one thread.
+class GetCall::Run {
+ public:
+  explicit Run(GetCall& call) : call_(call), table_(call.table), reroute_(call.table) {}
+
+  void BatchedGetCB(BatchedGetOp* first) {
+    for (ops_ = {first}; !ops_.empty();) {
+      int err = call_.error_;
+      if (err != 0) {
+        KTRACE(ApiCommon, Err, "Some BatchedGetOp thread hit an error: %s(%d)", STRERROR(err), err);
+      } else {
+        BatchedGetOp& op = *ops_.back();
+        ops_.pop_back();
+        if ((err = Ask(op)) == 0) continue;
+        call_.error_ = err;
+        ops_.push_back(&op);
+      }
+      KTRACE(ApiCommon, Err, "Failed to return %zu gets in ops in this get callback", ops_.size());
+      return;
+    }
+  }
+
+ private:
+  int Ask(BatchedGetOp& op) {
+    iovec data = {};
+    int err = Send(op, &data);
+    if (err == 0) return TakeReply(op, data);
+    if (Reroute::Moved(err)) {
+      const int moved = std::exchange(err, Regroup(err, op, op.getIdxs));
+      if (err == 0) return 0;
+      if (err != moved) {
+        KTRACE(ApiCommon, Err,
+               "DBGetRPC for table %s received rpc with ESTALE error, refresh with GetTabletEntry "
+               "failed",
+               table_.name().c_str());
+        return err;
+      }
+    }
+    if (err == EOPNOTSUPP) {
+      KTRACE(ApiCommon, Err,
+             "Cannot perform get operation since the bulkload attribute is set on the table");
+    }
+    KTRACE(ApiCommon, Err, "Error in DBGetRPC for table %s, error: %s(%d)", table_.name().c_str(),
+           STRERROR(err), err);
+    return err;
+  }
+
+  int Send(BatchedGetOp& op, iovec* data) {
+    GetRequest request;
+    *request.mutable_creds() = call_.creds;
+    if (call_.options_.isChangelog) request.set_isreplop(true);
+    request.set_schemaversion(table_.schemaVersion());
+    auto& keys = *request.mutable_keys();
+    for (const int row : op.getIdxs) keys.UnsafeArenaAddAllocated(&call_.rows[row].asked);
+    const int err = table_.client().DBGetRPC(table_, op.tablet->fid, &request, &op.getResp, data,
+                                             call_.getNewArena(&ClientStats::stgaalloc));
+    keys.UnsafeArenaExtractSubrange(0, keys.size(), nullptr);
+    if (op.getResp.schemaversionold()) call_.updateSchema = true;
+    return err;
+  }
+
+  int TakeReply(BatchedGetOp& op, const iovec& data) {
+    const int rows = op.getResp.rows_size();
+    if (static_cast<size_t>(rows) != op.getIdxs.size()) {
+      KTRACE(ApiCommon, Err,
+             "Invalid response size from server for table %s. Requested %zu rows, but received %d "
+             "responses",
+             table_.name().c_str(), op.getIdxs.size(), rows);
+      return -EINVAL;
+    }
+    const SlowTimer timer;
+    Counters().getnumrows += rows;
+    std::vector<int> large;
+    std::vector<int> moved;
+    for (int i = 0; i < rows; ++i) {
+      const GetResponse::Row& answer = op.getResp.rows(i);
+      const int row = op.getIdxs[i];
+      if (answer.row_status() == 0) {
+        call_.rows[row].answer = &answer;
+        call_.rows[row].data = data;
+      } else if (answer.row_status() == EFBIG || answer.row_status() == ERANGE) {
+        (answer.row_status() == EFBIG ? large : moved).push_back(row);
+      } else {
+        return RowFailed(row, answer.row_status());
+      }
+    }
+    if (large.size() == op.getIdxs.size()) {
+      KTRACE(ApiCommon, Err, "Row too big to fit in single request for table %s. Requested rows %d",
+             table_.name().c_str(), rows);
+      return -EFBIG;
+    }
+    if (const long millis = timer.Slow()) {
+      KTRACE(ApiCommon, Err,
+             "Get() decoding for table %s with fid %s, tablet %s numRows %d, took %ld ms",
+             table_.name().c_str(), table_.primaryFid_.Text().c_str(),
+             op.tablet->fid.Text().c_str(), rows, millis);
+    }
+    if (!large.empty()) {
+      ops_.push_back(call_.NewBatch(op.tablet));
+      ops_.back()->getIdxs = std::move(large);
+    }
+    const int err = moved.empty() ? 0 : Regroup(ERANGE, op, moved);
+    if (err != 0) {
+      KTRACE(ApiCommon, Err,
+             "get ERANGE error for table %s, during new splitOp creation, return failure",
+             table_.name().c_str());
+      KTRACE(ApiCommon, Err, "Failed to return %zu rows in splitOp in this get callback",
+             moved.size());
+    }
+    return err;
+  }
+
+  int RowFailed(int row, int status) const {
+    if (status == EINVAL && table_.json()) {
+      KTRACE(ApiCommon, Err, "Got EINVAL for json table, go to retry ");
+      return EAGAIN;
+    }
+    const int err = -PositiveCode(status);
+    KTRACE(ApiCommon, Err,
+           "get op failed for table %s with error on key = %s in row = %d, status = %d err = %d",
+           table_.name().c_str(), PrintableKey(call_.rows[row].asked.key()).c_str(), row, status,
+           err);
+    return err;
+  }
+
+  // The batch's tablet no longer has these rows.
+  int Regroup(int moved, const BatchedGetOp& op, std::span<const int> rows) {
+    if (int err = reroute_.Follow(moved, *op.tablet, call_.rows[rows[0]].asked.key())) return err;
+    return call_.Group(rows, &ops_);
+  }
+
+  GetCall& call_;
+  Inode& table_;
+  Reroute reroute_;
+  Batches ops_;  // still to be sent
+};
+
+int GetCall::Prepare() {
+  if (int err = table.client().AddCredentials(&creds)) return err;
+  const bool isJson = table.json();
+  const bool isSkarel = table.skarel();
+  rows.resize(gets_.size());
+  for (size_t i = 0; i < gets_.size(); ++i) {
+    ApiCommonGet& get = *gets_[i];
+    GetRequest::Row& asked = rows[i].asked;
+    asked.mutable_key()->assign(get.getKey());
+    get.releaseKey();
+    ApiCommonRowConstraint* constraint = get.getRowConstraint();
+    if (constraint)
+      constraint->encodeRowConstraintMsg(asked.mutable_constraint(), isJson, isSkarel);
+    get.releaseRowConstraint(constraint);
+    const FilterMsg* filter = get.getFilterMsg();
+    if (filter) *asked.mutable_filter() = *filter;
+    get.releaseFilterMsg(filter);
+
+    if (int err = options_.shouldFlush ? table.FlushRange(asked.key()) : 0) {
+      KTRACE(ApiCommon, Err,
+             "Failed to flush buffered puts for table %s, in range/key=%s, error = %d",
+             table.name().c_str(), PrintableKey(asked.key()).c_str(), err);
+    }
+  }
+  return 0;
+}
+
+void GetCall::FanOut(size_t count, const std::function<void(size_t)>& run) {
+  // A thread of the queue must not wait for the queue.
+  const size_t here = WriteQueue::IsOnFlusher() ? count : std::min<size_t>(count, 1);
+  std::vector<AsyncReqBuffer> others;
+  for (size_t i = here; i < count; ++i) {
+    others.push_back(g_WriteQueue.ScheduleAsyncRequest([this, &run, i] {
+      const Op op(table.client(), &creds);
+      const Op::OnThread asCaller(op);
+      run(i);
+    }));
+  }
+  for (size_t i = 0; i < here; ++i) run(i);
+  for (const AsyncReqBuffer& other : others) other.WaitOnCompletion();
+}
+
+Arena* GetCall::getNewArena(StatCounter ClientStats::* counter) {
+  auto* arena = new Arena;
+  (Counters().*counter)++;
+  std::lock_guard lock(mutex_);
+  arena->setNext(std::exchange(arenaList_, arena));
+  return arena;
+}
+
+GetCall::BatchedGetOp* GetCall::NewBatch(TabletRef tablet) {
+  std::lock_guard lock(mutex_);
+  BatchedGetOp& batch = batches_.emplace_back();
+  batch.tablet = std::move(tablet);
+  return &batch;
+}
+
+// Each tablet has one batch that takes rows, so keys in any order cost the same requests.
+int GetCall::Group(std::span<const int> wanted, Batches* batches) {
+  std::unordered_map<const TabletEntry*, BatchedGetOp*> open;  // but for the current one
+  BatchedGetOp* batch = nullptr;
+  for (const int row : wanted) {
+    const StringRef key = rows[row].asked.key();
+    if (!batch || !batch->tablet->Holds(key) || batch->getIdxs.size() == kMostRows) {
+      TabletRef tablet;
+      if (int err = table.GetTabletEntry(key, &tablet)) return err;
+      if (batch) open[batch->tablet.get()] = batch;
+      const auto found = open.find(tablet.get());
+      const bool hasRoom = found != open.end() && found->second->getIdxs.size() < kMostRows;
+      batch = hasRoom ? found->second : batches->emplace_back(NewBatch(std::move(tablet)));
+    }
+    batch->getIdxs.push_back(row);
+  }
+  return 0;
+}
+
+int GetCall::GetFromTablets(std::span<const int> wanted) {
+  const SlowTimer timer;
+  Batches batches;
+  if (int err = Group(wanted, &batches)) return err;
+  if (const long millis = batches.empty() ? 0 : timer.Slow()) {
+    KTRACE(ApiCommon, Err, "Get() batching for table %s with fid %s, tablet %s took %ld ms",
+           table.name().c_str(), table.primaryFid_.Text().c_str(),
+           batches.back()->tablet->fid.Text().c_str(), millis);
+  }
+  FanOut(batches.size(), [&](size_t i) { Run(*this).BatchedGetCB(batches[i]); });
+  return error_;
+}
+
+int GetCall::Finish(int err) {
+  const size_t answered = err == 0 ? rows.size() : 0;
+  for (size_t i = 0; i < answered; ++i) {
+    if (int failed = gets_[i]->setResult(&rows[i].data, *rows[i].answer, table.json(),
+                                         table.schemaVersion(), options_.userArena)) {
+      KTRACE(ApiCommon, Err, "Failed to setResult for oneGetOp %p index %zu", gets_[i], i);
+      err = failed;
+    }
+  }
+  if (err == 0 && !gets_.empty()) gets_[0]->setAllocator(std::exchange(arenaList_, nullptr));
+  if (updateSchema) (void)table.UpdateSchema();  // else the next reply asks for it again
+  return err;
+}
+
+int apiCommonGet(std::span<ApiCommonGet* const> kivoGets, Inode& table, const GetOptions& options) {
+  GetCall call(kivoGets, table, options);
+  if (int err = call.Prepare()) return err;
+  std::vector<int> all(kivoGets.size());
+  std::iota(all.begin(), all.end(), 0);
+  return call.Finish(call.GetFromTablets(all));
+}
+
+void apiCommonFreeArenas(Arena* head) {
+  while (head) {
+    delete std::exchange(head, head->getNext());
+    Counters().aafree++;
+  }
+}
+
+}  // namespace kivo::fs
