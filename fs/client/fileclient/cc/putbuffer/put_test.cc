@@ -190,11 +190,11 @@ TEST_F(PutTest, AFeedsRowsArriveInTheirOrderWhoeverPutsThem) {
   }
   ASSERT_EQ(Put(*table, "other:1", "m"), 0);
   ASSERT_EQ(table->FlushSpecificPutBuffers(&used, true), 0);
+  AnswerRows({});
   std::lock_guard lock(mutex);
   EXPECT_TRUE(std::ranges::is_sorted(arrived));
   EXPECT_GE(arrived.size(), 40u);
   EXPECT_EQ(Requests<PutRequest>(PutProc).front().creds().uid(), 5000u);
-  AnswerRows({});
 }
 
 TEST_F(PutTest, AFailureIsToldOnceToWhomItConcerns) {
