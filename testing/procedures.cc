@@ -21,6 +21,21 @@ void Call::Answer() {
   reply.header.capabilities = asked.capabilities != 0;
   status = 0;
   delivery = {};
+  ifLost = {};
+  holding = {};
+}
+
+std::function<void()> Call::Hold(std::chrono::milliseconds limit,
+                                 std::function<void(Call&)> finish) {
+  holding = std::make_shared<Holding>();
+  holding->until = std::chrono::steady_clock::now() + limit;
+  holding->steps.push_back(std::move(finish));
+  return [weak = std::weak_ptr(holding), wake = wakeConnection] {
+    if (const auto held = weak.lock()) {
+      held->released = true;
+      wake();
+    }
+  };
 }
 
 void Call::Reject(uint16_t reason) {
@@ -68,7 +83,12 @@ void Procedures::Run(Call* call) {
   } else {
     call->Reject(2);
   }
-  if (fault.after) fault.after(*call);
+  if (!fault.after) return;
+  if (call->holding) {
+    call->holding->steps.push_back(std::move(fault.after));
+  } else {
+    fault.after(*call);
+  }
 }
 
 void Procedures::Serve(int program, int procedure, Procedure function) {

@@ -4,6 +4,7 @@
 
 #include <google/protobuf/message_lite.h>
 
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <deque>
@@ -13,6 +14,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "testing/frame.h"
 
@@ -27,6 +29,15 @@ struct Delivery {
   std::function<void(std::string* frame)> edit = {};  // the last word on the frame's bytes
 };
 
+struct Call;
+
+// What is left to do for a call whose reply waits.
+struct Holding {
+  std::chrono::steady_clock::time_point until;
+  std::vector<std::function<void(Call&)>> steps;  // the procedure's own, then those of faults
+  std::atomic<bool> released{false};
+};
+
 // A call while its procedure runs.
 struct Call {
   Frame request;
@@ -34,7 +45,20 @@ struct Call {
   int status = 0;      // when set beforehand, answered in place of the procedure's own work
   int server = 0;      // which of several servers was asked
   int connection = 0;  // counts the connections of that server
+  int life = 0;        // counts how often that server was stopped
   Delivery delivery;
+
+  // Runs, on the connection's thread, if the reply may not have reached the caller in time: it was
+  // delayed, spoiled or withheld, or it was among the last on a connection that ended.
+  std::function<void()> ifLost;
+
+  std::shared_ptr<Holding> holding;
+  std::function<void()> wakeConnection;
+
+  // Keeps the reply back while the connection serves its later calls. Once any thread has called
+  // the result, or after `limit`, `finish` completes the reply on the connection's thread. A reply
+  // that is held when its connection ends is never finished.
+  std::function<void()> Hold(std::chrono::milliseconds limit, std::function<void(Call&)> finish);
 
   // Begins the reply: empty, with the header that answers the request.
   void Answer();

@@ -2,6 +2,7 @@
 
 #include <netinet/in.h>
 #include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -20,6 +21,9 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::microseconds kPieceGap{50};
+
+// No caller waits for more replies than these at once, of those whose loss is to be told.
+constexpr size_t kMostInFlight = 64;
 
 constexpr uint16_t kBadTicket = 3;  // a reason for not serving a call
 
@@ -48,6 +52,13 @@ struct SlowReply {
   std::string bytes;
   size_t pieceSize;
   bool last;  // the connection closes behind it
+};
+
+// Wakes a connection's thread. Those who ring it may outlive the connection.
+struct Bell {
+  ~Bell() { close(fd); }
+
+  const int fd = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
 };
 
 }  // namespace
@@ -80,22 +91,51 @@ struct ScriptedPeer::Connection {
     return 0;
   }
 
-  // Waits for input while late replies are outstanding.
-  int SendLate() {
-    while (!late.empty() && !socket.hasInput()) {
-      if (const int err = socket.Flush()) return err;
-      const auto wait =
-          std::chrono::ceil<std::chrono::milliseconds>(late.begin()->first - Clock::now());
-      pollfd ready{socket.fd(), POLLIN, 0};
-      const int count = poll(&ready, 1, std::max<int>(0, wait.count()));
-      if (const int err = SendDue()) return err;
-      if (count > 0) break;
+  // Finishes the held calls that were released or have waited long enough.
+  int FinishHeld() {
+    for (auto call = held.begin(); call != held.end();) {
+      if (!call->holding->released && call->holding->until > Clock::now()) {
+        ++call;
+        continue;
+      }
+      const std::shared_ptr<Holding> holding = std::move(call->holding);
+      for (const auto& step : holding->steps) step(*call);
+      if (const int err = Deliver(&*call)) return err;
+      call = held.erase(call);
     }
-    return SendDue();
+    return 0;
+  }
+
+  // Waits for input while late or held replies are outstanding.
+  int SendLate() {
+    for (bool input = socket.hasInput();;) {
+      if (const int err = FinishHeld()) return err;
+      if (const int err = SendDue()) return err;
+      if (input || (late.empty() && held.empty())) return 0;
+      if (const int err = socket.Flush()) return err;
+      auto due = late.empty() ? Clock::time_point::max() : late.begin()->first;
+      for (const Call& call : held) due = std::min(due, call.holding->until);
+      const auto wait = std::chrono::ceil<std::chrono::milliseconds>(due - Clock::now());
+      pollfd ready[] = {{socket.fd(), POLLIN, 0}, {bell->fd, POLLIN, 0}};
+      poll(ready, std::size(ready), std::max<int>(0, wait.count()));
+      eventfd_t rings;
+      if (ready[1].revents) eventfd_read(bell->fd, &rings);
+      input = ready[0].revents != 0;
+    }
   }
 
   int Deliver(Call* call) {
+    if (call->holding) {
+      held.push_back(*call);
+      return 0;
+    }
     Delivery& way = call->delivery;
+    if (call->ifLost && (way.silent || way.edit || way.cut || way.delay.count() > 0)) {
+      call->ifLost();
+    } else if (call->ifLost) {
+      unconfirmed.push_back(std::move(call->ifLost));
+      if (unconfirmed.size() > kMostInFlight) unconfirmed.pop_front();
+    }
     if (way.silent) return 0;
     if (!way.pieceSize && !way.cut && !way.edit && way.delay.count() == 0) {
       return socket.Queue(call->reply);
@@ -112,6 +152,9 @@ struct ScriptedPeer::Connection {
   FrameSocket socket;
   const int number;
   std::multimap<Clock::time_point, SlowReply> late;
+  std::list<Call> held;
+  const std::shared_ptr<Bell> bell = std::make_shared<Bell>();
+  std::deque<std::function<void()>> unconfirmed;  // Call::ifLost of the last replies
   std::atomic<bool> done{false};
   std::thread thread;
 };
@@ -165,6 +208,7 @@ void ScriptedPeer::Start() {
 void ScriptedPeer::Stop() {
   const int listener = listener_.exchange(-1);
   if (listener >= 0) shutdown(listener, SHUT_RDWR);
+  if (listener >= 0) ++stops_;
   CloseConnections();
   std::lock_guard lock(connectionsMutex_);
   sessionKeys_.clear();
@@ -201,6 +245,8 @@ void ScriptedPeer::RunConnection(Connection* connection) {
   Call call;
   call.server = options_.server;
   call.connection = connection->number;
+  call.life = stops_;
+  call.wakeConnection = [bell = connection->bell] { eventfd_write(bell->fd, 1); };
   while (connection->SendLate() == 0) {
     const int err = connection->socket.Receive(&call.request);
     if (err == EACCES && !call.request.ticket.empty()) {
@@ -216,6 +262,8 @@ void ScriptedPeer::RunConnection(Connection* connection) {
     }
     if (connection->Deliver(&call) != 0) break;
   }
+  for (const auto& tell : connection->unconfirmed) tell();
+  connection->held.clear();
   shutdown(connection->socket.fd(), SHUT_RDWR);
   connection->done = true;
 }

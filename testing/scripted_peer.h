@@ -1,5 +1,6 @@
 // An RPC server for tests on a loopback address. Each connection has a thread of its own that
-// runs the procedures of its calls in their order.
+// runs the procedures of its calls in their order. One that has to wait holds its reply
+// (Call::Hold).
 #pragma once
 
 #include <atomic>
@@ -51,6 +52,7 @@ class ScriptedPeer : public Procedures {
   std::atomic<int> listener_{-1};
   std::thread acceptor_;
   std::atomic<int> connectionCount_{0};
+  std::atomic<int> stops_{0};
 
   std::mutex connectionsMutex_;  // guards what follows
   std::list<std::unique_ptr<Connection>> connections_;

@@ -7,6 +7,7 @@
 
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
+#include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
 
 namespace kivo::fs::standin {
@@ -38,6 +39,7 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
   ServeData(this);
   ServeLocations(this);
   tables_ = std::make_unique<Tables>(this);
+  streams_ = std::make_unique<Streams>(tables_.get());
   ServeAccess(this);
   ServeSnapshots(this);
   std::lock_guard lock(mutex);  // the first servers speak of the others
@@ -105,6 +107,7 @@ void StandInCluster::AddVolume(const std::string& name, const std::string& path)
 void StandInCluster::MoveContainer(uint32_t cid, std::vector<int> servers) {
   std::lock_guard lock(mutex);
   containers.at(cid).servers = std::move(servers);
+  streams_->ContainerMoved(cid);
 }
 
 void StandInCluster::Fill(const Fid& directory, int files) {

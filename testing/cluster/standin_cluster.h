@@ -27,6 +27,7 @@ inline constexpr int kFileServers = 28;  // their program
 
 enum Access { kReads, kChanges };
 
+class Streams;
 class Tables;
 
 class StandInCluster : public Procedures {
@@ -51,7 +52,8 @@ class StandInCluster : public Procedures {
   const Options& options() const { return options_; }
   ScriptedPeer& server(int i) { return *servers_[i]; }
   ScriptedPeer& diva(int i) { return *divas_[i]; }
-  Tables& tables() { return *tables_; }  // testing/cluster/tables/tables.h
+  Tables& tables() { return *tables_; }     // testing/cluster/tables/tables.h
+  Streams& streams() { return *streams_; }  // testing/cluster/streams/streams.h
 
   // For benchmarks: the process keeps the memory it frees. New pages can cost more than the wire
   // does, so write a file once before measuring how fast it is written.
@@ -173,6 +175,7 @@ class StandInCluster : public Procedures {
 
   const Options options_;
   std::unique_ptr<Tables> tables_;
+  std::unique_ptr<Streams> streams_;
   std::vector<std::unique_ptr<ScriptedPeer>> servers_;
   std::vector<std::unique_ptr<ScriptedPeer>> divas_;
 };

@@ -10,6 +10,7 @@ namespace kivo::fs::standin::rows {
 namespace {
 
 constexpr int kMaxDepth = 1000;
+constexpr int kTopOnly = -1;  // in place of a depth
 
 // Of the document's first byte.
 constexpr int kHasStamp = 0x01;
@@ -256,13 +257,36 @@ void TakeBody(Cursor* in, Field* container, Time parent, Time stamp, int depth) 
       in->Require(&field == container->children.data() || (&field - 1)->name <= field.name);
     }
     const size_t before = in->rest().size();
-    if (field.container()) {
+    if (field.container() && depth == kTopOnly) {
+      in->Bytes(valueSize);
+    } else if (field.container()) {
       TakeBody(in, &field, field.updated, stamp, depth + 1);
     } else {
       TakeScalar(in, &field, valueSize);
     }
     if (valueBits > 1 && field.kind != kBool) in->Require(before - in->rest().size() == valueSize);
   }
+}
+
+Time TakeStamp(Cursor* in, int flags) {
+  const uint64_t ms = in->Number(flags & kHasStamp ? 6 : 0);
+  return {ms, static_cast<uint32_t>(in->Number(WidthOfCode(flags >> 1)))};
+}
+
+bool TakeDoc(std::string_view bytes, Doc* doc, Time stamp, int depth) {
+  Cursor in(bytes);
+  const int flags = in.Number(1);
+  *doc = {.stamp = flags & kStampBits ? TakeStamp(&in, flags) : stamp,
+          .hasDeletes = (flags & kHasDeletes) != 0,
+          .version = static_cast<uint8_t>(flags >> 5)};
+  TakeTimes(&in, &doc->root, doc->stamp);
+  std::string body;
+  if (flags & kCompressed) {
+    if (!UnpackChunks(in.rest(), &body)) return false;
+    in = Cursor(body);
+  }
+  TakeBody(&in, &doc->root, doc->stamp, doc->stamp, depth);
+  return in.ok() && in.rest().empty();
 }
 
 }  // namespace
@@ -327,23 +351,15 @@ std::optional<std::string> EncodeDoc(const Doc& doc, const DocStyle& style) {
 }
 
 bool DecodeDoc(std::string_view bytes, Doc* doc, Time stamp) {
+  return TakeDoc(bytes, doc, stamp, 1);
+}
+
+bool DecodeTop(std::string_view bytes, Doc* doc) { return TakeDoc(bytes, doc, {}, kTopOnly); }
+
+Time StampOf(std::string_view bytes) {
   Cursor in(bytes);
   const int flags = in.Number(1);
-  *doc = {.stamp = stamp,
-          .hasDeletes = (flags & kHasDeletes) != 0,
-          .version = static_cast<uint8_t>(flags >> 5)};
-  if (flags & kStampBits) {
-    doc->stamp.ms = in.Number(flags & kHasStamp ? 6 : 0);
-    doc->stamp.uniq = in.Number(WidthOfCode(flags >> 1));
-  }
-  TakeTimes(&in, &doc->root, doc->stamp);
-  std::string body;
-  if (flags & kCompressed) {
-    if (!UnpackChunks(in.rest(), &body)) return false;
-    in = Cursor(body);
-  }
-  TakeBody(&in, &doc->root, doc->stamp, doc->stamp, 1);
-  return in.ok() && in.rest().empty();
+  return TakeStamp(&in, flags);
 }
 
 std::string Stamped(std::string_view bytes, Time stamp) {

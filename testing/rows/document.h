@@ -106,6 +106,11 @@ std::optional<std::string> EncodeDoc(const Doc& doc, const DocStyle& style = {})
 // Times that refer to their parent come back as its time, or as kParentTime when it has none.
 [[nodiscard]] bool DecodeDoc(std::string_view bytes, Doc* doc, Time stamp = {});
 
+// Reads the root's fields only: maps and arrays among them come back empty, and unchecked.
+[[nodiscard]] bool DecodeTop(std::string_view bytes, Doc* doc);
+
+Time StampOf(std::string_view bytes);
+
 // Gives a stamp to a document that has none, and leaves its other bytes as they are.
 std::string Stamped(std::string_view bytes, Time stamp);
 

@@ -2,11 +2,15 @@
 // long as the command runs that it is given.
 //
 //   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
-//           [--policy NAME ...] [SETTING=VALUE ...] [-- COMMAND ...]
+//           [--policy NAME ...]
+//           [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]
 //
 // With --unrest its file servers stop, start, drop connections and lose containers all the time; it
 // wants 3 servers and 3 replicas. Where there are several servers of the location service, they
-// stop and start, too. The tablets of tables split, merge and move.
+// stop and start, too. The tablets of tables split, merge and move; the first
+// tablet of a stream, which keeps its groups, moves every few seconds.
+//
+// --stream makes a stream in the root directory, whose topics are created on first use.
 //
 // A setting goes into the site file of the clients, like fs.kivo.io.remoteonly=true.
 #include <spawn.h>
@@ -23,6 +27,7 @@
 
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
 #include "testing/seal.h"
 
@@ -50,7 +55,8 @@ static int Run(char** command) {
 }
 
 // Each container always keeps two servers, of which one runs.
-static void MakeUnrest(const std::stop_token& stop, StandInCluster& cluster) {
+static void MakeUnrest(const std::stop_token& stop, StandInCluster& cluster,
+                       const std::map<std::string, int>& streams) {
   std::mt19937 random(1);  // NOLINT: the same unrest every time
   const auto below = [&](int limit) { return static_cast<int>(random() % limit); };
   const auto pause = [&] {
@@ -67,6 +73,10 @@ static void MakeUnrest(const std::stop_token& stop, StandInCluster& cluster) {
   const int divas = cluster.options().divas;
   for (; !stop.stop_requested(); pause()) {
     cluster.tables().Stir(random);
+    for (const auto& [path, partitions] : streams) {
+      const Fid stream = cluster.tables().Find(path);
+      if (stream != Fid() && below(8) == 0) cluster.tables().MoveTablet(stream, "");
+    }
     const int server = below(servers);
     switch (below(divas > 1 ? 4 : 3)) {
       case 0:
@@ -97,6 +107,7 @@ int main(int argc, char** argv) {
                                                {"--replicas", &options.replicas},
                                                {"--compressor", &options.compressor}};
   std::vector<std::string> policies;
+  std::map<std::string, int> streams;  // and their partitions
   bool understood = true;
   bool unrest = false;
   for (int i = 1; i < argc; ++i) {
@@ -109,6 +120,12 @@ int main(int argc, char** argv) {
     if (const auto number = numbers.find(word); number != numbers.end() && i + 1 < argc) {
       *number->second = atoi(argv[++i]);
       understood = understood && *number->second > 0;
+    } else if (word == "--stream" && i + 1 < argc) {
+      const std::string stream = argv[++i];
+      const size_t colon = stream.rfind(':');
+      const int partitions = colon == stream.npos ? 0 : atoi(&stream[colon + 1]);
+      understood = understood && stream.rfind('/') == 0 && partitions > 0 && partitions < 4096;
+      streams[stream.substr(0, colon)] = partitions;
     } else if (word == "--secure") {
       options.serverKey = RandomBytes(kKeySize);
     } else if (word == "--policy" && i + 1 < argc) {
@@ -124,7 +141,8 @@ int main(int argc, char** argv) {
   if (!understood || (unrest && std::min(options.servers, options.replicas) < 3)) {
     fprintf(stderr,
             "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
-            " [--unrest] [--policy NAME ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
+            " [--unrest] [--policy NAME ...]"
+            " [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
             argv[0]);
     return 2;
   }
@@ -139,8 +157,11 @@ int main(int argc, char** argv) {
   StandInCluster cluster(options);
   for (const std::string& name : policies) cluster.AddPolicy(name);
   const KivoHome home({&cluster}, settings);
+  for (const auto& [path, partitions] : streams) {
+    cluster.streams().AddStream(path, {.partitions = partitions});
+  }
   std::jthread trouble;
-  if (unrest) trouble = std::jthread(MakeUnrest, std::ref(cluster));
+  if (unrest) trouble = std::jthread(MakeUnrest, std::ref(cluster), streams);
   if (command) return Run(command);
   for (const char* name : {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION"}) {
     printf("export %s=%s\n", name, getenv(name));

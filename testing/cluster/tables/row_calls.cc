@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include "fs/common/compress/checksum.h"
-#include "fs/proto/skarelserver.pb.h"
 #include "testing/cluster/tables/filters.h"
 #include "testing/cluster/tables/store.h"
 #include "testing/seal.h"
@@ -190,21 +189,6 @@ int Scan(Tables& tables, const ScanRequest& request, ScanResponse& reply, Call& 
   return 0;
 }
 
-int FetchMessages(Tables& tables, const MessageFetchRequest& request, MessageFetchResponse& reply,
-                  Call& call) {
-  std::string data;
-  bool secure = false;
-  for (const ScanRequest& inner : request.requests()) {
-    ScanResponse* response = reply.add_responses();
-    Visit visit;
-    const int err = tables.EnterRows(call, inner.tablet(), request.creds(), kReads, &visit);
-    response->set_status(err ? err : ScanRows(visit, inner, response, &data));
-    secure |= visit.wireSecure;
-  }
-  SendRows(call, std::move(data), secure ? reply.mutable_msgfetchkey() : nullptr);
-  return 0;
-}
-
 // Calls change(i, old value or null) for the `count` cells that the request names, and stores what
 // it returns, if anything, as the newest version.
 template <class Request, class Reply, class Change>
@@ -329,6 +313,7 @@ int Update(Tables& tables, const UpdateAndGetRequest& request, UpdateAndGetRespo
   for (const Mutation& mutation : mutations) {
     if (!status && !failed) status = Store(visit, mutation);
   }
+  if (!status && !failed && tables.hooks.updated) tables.hooks.updated(visit, mutations[0].key);
   UpdateAndGetResponse::Row* outcome = reply.add_rows();
   outcome->set_condition_status(failed);
   outcome->set_update_status(status);
@@ -375,7 +360,8 @@ int PutRows(Tables& tables, const PutRequest& request, PutResponse& reply, Call&
   if (const int err = Begin(tables, call, request, reply, kChanges, &visit)) return err;
   reply.set_putts(visit.now);
   reply.set_dbstreamsv6supportenabled(visit.settings->newStreamLayout);
-  if (visit.settings->discardPuts) {
+  visit.call = &call;
+  if (visit.settings->discardPuts && !visit.schema->attr.isskareltable()) {
     reply.mutable_row_status()->Resize(request.compressedrows_size(), 0);
     return 0;
   }
@@ -456,7 +442,6 @@ void ServeRows(Tables* tables) {
   tables->on(kTableServers, CheckAndPutProc, CheckAndPut);
   tables->on(kTableServers, UpdateAndGetProc, Update);
   tables->on(kTableServers, JsonUpdateAndGetProc, Update);
-  tables->on(kStreamServers, MessageFetchProc, FetchMessages);
 }
 
 }  // namespace kivo::fs::standin

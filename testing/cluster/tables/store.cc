@@ -69,9 +69,8 @@ bool StoreDocuments(const Visit& visit, const Mutation& mutation, StoredRow* row
   }
   StoredRow changed = head.isdelete() ? StoredRow() : *row;
   const bool stored = ForEachBlock(mutation, [&](int id, std::string_view block) {
-    if (!visit.schema->attr.isskareltable()) return MergeDocument(block, stamp, &changed[id].block);
-    changed[id].block = block;
-    return true;
+    if (visit.schema->attr.isskareltable()) changed[id].block.clear();
+    return MergeDocument(block, stamp, &changed[id].block);
   });
   if (stored) row->swap(changed);
   return stored;
@@ -145,6 +144,10 @@ void ReadRow(const Visit& visit, const StoredRow& row, const RowConstraint& cons
   for (const auto& [id, stored] : row) {
     const auto family = visit.schema->families.find(id);
     if (family == visit.schema->families.end()) continue;  // deleted since
+    if (visit.schema->attr.isskareltable() &&
+        static_cast<int64_t>(rows::StampOf(stored.block).ms) < constraint.mintimestamp()) {
+      continue;
+    }
     bool named = false;
     bool whole = constraint.qualifiers().empty();
     std::set<std::string> wanted;

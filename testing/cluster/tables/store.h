@@ -9,7 +9,7 @@ namespace kivo::fs::standin {
 using Blocks = google::protobuf::RepeatedPtrField<FamilyValueIndex>;
 
 // Applies a mutation, wholly or not at all: 22 for an unknown family or a block that cannot be
-// decoded. A JSON table merges documents; a stream keeps the last block of each family unread.
+// decoded. A JSON table merges documents; in a stream each replaces its family's.
 [[nodiscard]] int Store(Visit& visit, const Mutation& mutation);
 
 const StoredRow* FindRow(const Visit& visit, std::string_view key);  // null when there is none

@@ -12,6 +12,12 @@ auto& Pick(Map& map, std::mt19937& random) {
 
 }  // namespace
 
+int64_t TableSettings::Now() const {
+  using namespace std::chrono;
+  return clock ? clock()
+               : duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+
 int Schema::FamilyId(std::string_view name) const {
   for (const auto& [id, family] : families) {
     if (family.schfamily().name() == name) return id;
@@ -214,10 +220,7 @@ int Tables::Enter(const Call& call, const FidMsg& fid, const CredentialsMsg& cre
   }
   visit->uid = creds.uid();
   visit->lock = std::unique_lock(visit->tablet->mutex);
-  using namespace std::chrono;
-  visit->now = visit->settings->clock
-                   ? visit->settings->clock()
-                   : duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+  visit->now = visit->settings->Now();
   return visit->tablet->retired ? ESTALE : 0;
 }
 

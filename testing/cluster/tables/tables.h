@@ -39,8 +39,8 @@ struct TableSettings {
   std::function<int(const std::string& first, const std::string& last, std::string* splitKey)>
       importStatus;
 
-  // For benchmarks: puts and imports are acknowledged unread; a get or scan that was asked before
-  // gets the same reply again, whatever has changed.
+  // For benchmarks: puts and imports are acknowledged unread, messages numbered and dropped; a get,
+  // scan or fetch that was asked before gets the same rows again, whatever has changed.
   bool discardPuts = false;
   bool replayReads = false;
 
@@ -51,6 +51,8 @@ struct TableSettings {
   TabletBucketReplTimeResponse replicated;
   GatewayLookupResponse gateways;
   std::set<std::string> partitionKeys;  // where partitions start, besides the tablets' starts
+
+  int64_t Now() const;  // by `clock`
 };
 
 struct Schema {
@@ -124,6 +126,7 @@ struct Visit {
   uint32_t uid = 0;
   bool wireSecure = false;
   int64_t now = 0;
+  Call* call = nullptr;  // of a put
 };
 
 class Tables {
@@ -171,11 +174,13 @@ class Tables {
 
   // What follows is for the services, and for those built on them: streams, imports, the index.
 
-  // To be set before the first call.
+  // To be set before the first call. Who sets one calls what it found there for tables that are not
+  // its own.
   struct Hooks {
     // Runs for every row of a put in place of Store, and returns the row's status. A row that is
     // refused already comes with a status, and must not be stored.
     std::function<int(Visit&, const PutRequest&, const Mutation&, PutResponse&)> putRow;
+    std::function<void(const Visit&, std::string_view key)> updated;  // by a conditional update
     // Whether a tablet may be cut before this key. This and the next run with the cluster's mutex.
     std::function<bool(const Table&, std::string_view key)> maySplit;
     std::function<void(const Table&)> reshaped;  // after a split, merge or move
@@ -209,6 +214,8 @@ class Tables {
   Tablet* NewTablet(Table* table, const std::string& start, const std::string& end);
   bool Split(Tablet* tablet, std::optional<std::string> key = {});  // no key: at its middle row
   bool Merge(Tablet* tablet);
+  Table& At(const Fid& table);
+  Tablet* At(const Fid& table, std::string_view key);
   const TableSettings& lockedSettings() const { return *settings_; }
 
   StandInCluster& cluster;
@@ -218,8 +225,6 @@ class Tables {
   std::atomic<uint64_t> importedRows = 0;
 
  private:
-  Table& At(const Fid& table);
-  Tablet* At(const Fid& table, std::string_view key);
   Fid NextFid(Table* table);
   void Move(Tablet* tablet);
   void Reshaped(Table* table);
