@@ -231,8 +231,11 @@ int JsonCoDec::appendCFKV(Arena* arena, bool isDelete, Document* doc, JsonFieldN
   }
 
   if (found && !found->Container()) {
-    // A value without fields stands in the way. It stays unless the content was written after it.
-    if (isDelete || UpdateTimeOf(*found) > UpdateTimeOf(*docKV)) return 0;
+    // A value without fields stands in the way. Its put has emptied the family by writing a null,
+    // so it stays unless something else was written since.
+    if (docKV->GetType() == FIELD_TYPE_NULL || UpdateTimeOf(*found) > UpdateTimeOf(*docKV)) {
+      return 0;
+    }
     doc->RemoveChildAt(slot);
     found = nullptr;
   }
