@@ -40,6 +40,7 @@ void ScanCursor::Init(StringRef startKey, StringRef stopKey, const RowConstraint
   request_.set_consumerid(0);
   if (options.isStreamsConsumer) request_.set_streamsconsumer(true);
   if (options.isPrivilegedOp) request_.set_isprivilegedop(true);
+  if (options.maxRows != 0) request_.set_maxrows(options.maxRows);
   expectedSize_ = kFirstPrefetchBytes;
 }
 

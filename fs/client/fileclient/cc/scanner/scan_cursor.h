@@ -16,6 +16,7 @@ struct ScanOptions {
   bool shouldDecompress = false;  // the values of a stream
   bool isPrivilegedOp = false;
   bool isStreamsConsumer = false;
+  uint32_t maxRows = 0;  // of each reply; 0: any number
 };
 
 class ScanCursor {

@@ -1,0 +1,34 @@
+#include "fs/client/skarel/cc/producer/batch.h"
+
+#include <algorithm>
+
+namespace kivo::fs {
+
+bool ProducerRecordBatch::TemporallyClose(int64_t timestamp) const {
+  const auto isNear = [&](int64_t other) {
+    return static_cast<uint64_t>(std::max(timestamp, other)) - std::min(timestamp, other) <=
+           kTimestampWindow;
+  };
+  return !IsTimestampSet() || (isNear(minTimestamp_) && isNear(maxTimestamp_));
+}
+
+bool ProducerRecordBatch::AddRecordToBatch(NewRecord* record) {
+  if (seqnum_ >= 0 && (canBeFlushed_ || !TemporallyClose(record->timestamp))) {
+    canBeFlushed_ = true;
+    return false;
+  }
+  if (const int64_t time = record->timestamp; time >= 0) {
+    constexpr int64_t kEarliestRowTime = 2;  // 0 and 1 have other meanings in a document
+    minTimestamp_ = IsTimestampSet() ? std::min(minTimestamp_, time) : time;
+    maxTimestamp_ = std::max({maxTimestamp_, time, kEarliestRowTime});
+  }
+  record->link->next_ = nullptr;
+  (recordsEnd_ ? recordsEnd_->next_ : records_) = record->link;
+  recordsEnd_ = record->link;
+  bytes_ += record->bytes;
+  BufferPool::TransferRecordClaimToBatch(&record->claim, &claim_);
+  canBeFlushed_ = ++numRecords_ >= kSkarelBatchSizeMessages || bytes_ >= kFullBytes;
+  return true;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,77 @@
+#include "fs/client/skarel/cc/producer/batch_queue.h"
+
+namespace kivo::fs {
+
+bool BatchQueue::AddToLastBatch(NewRecord* record) {
+  const uint64_t size = record->claim.GetClaimSz();
+  if (waiting_.empty() || !waiting_.back()->AddRecordToBatch(record)) return false;
+  flushPendingSize_ += size;
+  totalSize_ += size;
+  return true;
+}
+
+void BatchQueue::AddToNewBatch(NewRecord* record) {
+  waiting_.push_back(std::make_unique<ProducerRecordBatch>(++numTotalBatches_));
+  AddToLastBatch(record);
+}
+
+bool BatchQueue::IsDoneUpTo(int64_t mark) const {
+  return (waiting_.empty() || waiting_.front()->seqnum() > mark) &&
+         (inFlight_.empty() || inFlight_.begin()->first > mark);
+}
+
+// How many batches the next run may have. The row numbered 0 travels alone, and nothing beside it.
+int64_t BatchQueue::Room() const {
+  if (!inFlight_.empty() && !allowMultipleFlushBuffers_) return 0;
+  if (!isIdempotent_) return INT64_MAX;
+  if (inFlight_.empty()) return producerId_ ? windowSize_ : 1;
+  const int64_t oldest = inFlight_.begin()->second;
+  return oldest == 0 ? 0 : oldest + windowSize_ - nextSeqNum_;
+}
+
+std::optional<BatchRun> BatchQueue::TakeRun(bool force) {
+  if (!IsElligibleForFlush()) return {};
+  const ProducerRecordBatch& last = *waiting_.back();
+  const uint64_t ready = flushPendingSize_ - (last.NeedToFlush() ? 0 : last.size());
+  if (!force && waiting_.front()->seqnum() > mark_ && ready < kPutBytes) return {};
+
+  BatchRun run;
+  run.firstBatch = waiting_.front()->seqnum();
+  run.firstSeqNum = nextSeqNum_;
+  run.producerId = producerId_;
+  if (run.firstBatch <= failUpTo_) run.err = failWith_;
+  const size_t room = run.err != 0 ? failUpTo_ - run.firstBatch + 1 : Room();
+  for (uint64_t bytes = 0; !waiting_.empty() && run.batches.size() < room && bytes < kPutBytes;) {
+    const ProducerRecordBatch& next = *waiting_.front();
+    const bool isWanted =
+        next.NeedToFlush() || next.seqnum() <= mark_ || (force && run.batches.size() <= 1);
+    constexpr uint64_t kHuge = 1 << 30;  // may be too much for any request, and fails alone then
+    if (!isWanted || (next.bytes() > kHuge && !run.batches.empty())) break;
+    bytes += next.bytes();
+    run.size += next.size();
+    run.batches.push_back(std::move(waiting_.front()));
+    waiting_.pop_front();
+  }
+  flushPendingSize_ -= run.size;
+  if (producerId_) nextSeqNum_ += run.batches.size();
+  inFlight_[run.firstBatch] = run.firstSeqNum;
+  return run;
+}
+
+void BatchQueue::RunDone(const BatchRun& run) {
+  inFlight_.erase(run.firstBatch);
+  totalSize_ -= run.size;
+}
+
+void BatchQueue::SetProducerId(int32_t id, uint32_t windowSize) {
+  producerId_ = id;
+  windowSize_ = windowSize;
+  nextSeqNum_ = 1;
+}
+
+void BatchQueue::FailWaitingBatches(int err) {
+  failUpTo_ = RaiseMark();
+  failWith_ = err;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,282 @@
+#include "fs/client/skarel/cc/producer/flush_buffer.h"
+
+#include <numeric>
+
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
+#include "fs/client/fileclient/cc/json/codec.h"
+#include "fs/client/skarel/cc/producer/message_row.h"
+#include "fs/client/skarel/cc/producer/producer.h"
+#include "fs/common/compress/checksum.h"
+#include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
+
+namespace kivo::fs {
+namespace {
+
+// What a record is told of its row's status.
+int FinalStatus(int status) {
+  switch (status) {
+    case 0:
+    case ENOENT:
+    case EACCES:
+    case EEXIST:
+    case EKEYEXPIRED:
+      return status;
+    default:
+      return EINVAL;
+  }
+}
+
+iovec Vector(StringRef bytes) { return {const_cast<char*>(bytes.data()), bytes.size()}; }
+
+}  // namespace
+
+class SkarelFlushBuffer::Job final : public WriteBuffer {
+ public:
+  explicit Job(std::unique_ptr<SkarelFlushBuffer> flush) : flush_(std::move(flush)) {}
+  int FlushWrite() override {
+    SkarelFlushBuffer::FlushWrite(std::move(flush_));
+    return 0;
+  }
+
+ private:
+  std::unique_ptr<SkarelFlushBuffer> flush_;
+};
+
+SkarelFlushBuffer::SkarelFlushBuffer(SendBufferRef sendBuffer, BatchRun run)
+    : keepsProducer_(sendBuffer->producer().flushBuffers()),
+      sendBuffer_(std::move(sendBuffer)),
+      producer_(sendBuffer_->producer()),
+      address_(sendBuffer_->address()),
+      run_(std::move(run)),
+      open_(run_.batches.size()) {
+  std::iota(open_.begin(), open_.end(), 0);
+  results_.reserve(open_.size());
+  for (const auto& batch : run_.batches) results_.push_back({batch.get()});
+}
+
+bool SkarelFlushBuffer::Enqueue(std::unique_ptr<SkarelFlushBuffer> flush) {
+  return g_WriteQueue.Enq(std::make_unique<Job>(std::move(flush)));
+}
+
+void SkarelFlushBuffer::FlushWrite(std::unique_ptr<SkarelFlushBuffer> flush) {
+  const int err = flush->Attempt();
+  if (err != 0 || flush->open_.empty()) return flush->Complete(err);
+
+  const auto goOn = [](void* paused, int) {
+    Enqueue(std::unique_ptr<SkarelFlushBuffer>(static_cast<SkarelFlushBuffer*>(paused)));
+  };
+  // The timer asks nobody for anything, so it needs no user.
+  flush->pausing_ = std::make_unique<Op>(*SkarelClient::GetDefaultKivClient(),
+                                         &CredentialsMsg::default_instance());
+  SkarelFlushBuffer* paused = flush.release();
+  Op& op = *paused->pausing_;
+  op.Start(QueueOf(paused->address_.streamFid), Delay(op, paused->pause_), goOn, paused);
+}
+
+int SkarelFlushBuffer::Attempt() {
+  pause_ = {};
+  if (run_.err != 0) return run_.err;
+  if (!stream_ && sendBuffer_->topicDeleted()) return -ENOENT;
+  if (producer_.isIdempotent() && !run_.producerId) {
+    if (int err = InitPID(); err != 0 || !run_.producerId) return err;
+  }
+  StreamUse stream;
+  if (int err = stream.Open(producer_, address_.streamName)) {
+    KTRACE(StreamsClient, Err, "OpenStream in SkarelFlushBuffer constructor failed: %d", err);
+    return -PositiveCode(err);
+  }
+  if (stream->fid() != address_.streamFid) {  // another stream has taken the path
+    sendBuffer_->NeedMetadataRefresh();
+    return ESTALE;
+  }
+  int err = stream_ ? 0 : Init(stream.info());
+  if (err == 0) err = SendRows();
+  if (PositiveCode(stream.Done(err)) == ESTALE) sendBuffer_->NeedMetadataRefresh();
+  return err;
+}
+
+int SkarelFlushBuffer::InitPID() {
+  constexpr int kRepeats = 10;
+  uint32_t id, windowSize;
+  const int err = producer_.InitProducerID(address_.streamName, &id, &windowSize);
+  if (err == 0) {
+    run_.producerId = id;
+    sendBuffer_->SetProducerId(id, windowSize);
+    return 0;
+  }
+  KTRACE(StreamsClient, Err, "InitProducerID failed, error = %d", err);
+  if (err == EACCES || err == ENOSYS || ++idRequests_ > kRepeats) {
+    sendBuffer_->NoProducerId(err);
+    return err;
+  }
+  pause_ = std::chrono::milliseconds(100) * idRequests_;
+  return 0;
+}
+
+int SkarelFlushBuffer::Init(const StreamRef& stream) {
+  stream_ = stream;
+  reroute_.emplace(stream->inode());
+  if (int err = stream->kivClient().AddCredentials(putReq_.mutable_creds())) {
+    KTRACE(StreamsClient, Err, "Failed to get credentials for SkarelFlushBuffer: %d", err);
+    return err;
+  }
+  int familyId;
+  if (int err = stream->inode().GetFamilyId(skarelInternalDefaults().cfmessages(), &familyId)) {
+    KTRACE(StreamsClient, Err, "GetFamilyId in SkarelFlushBuffer constructor failed %d", err);
+    return err;
+  }
+  const int err = PreparePut(familyId);
+  if (err != 0) {
+    KTRACE(StreamsClient, Err, "FlushWrite: PreparePut() failed with err %d, doing callback", err);
+  }
+  return err;
+}
+
+int SkarelFlushBuffer::PreparePut(int familyId) {
+  if (producer_.isChangelog()) putReq_.set_isreplop(true);
+  putReq_.set_producerid(producer_.config().clientIdNum());
+  rowKey_ = address_.rowKey;
+  if (stream_->kivClient().dbStreamsV6SupportEnabled_) {
+    rowKey_.append(skarelInternalDefaults().keywidthmsgcountmin(), '\0');
+  }
+  timestampType_ = sendBuffer_->timestampType();
+  const uint32_t keyCrc = XorCrc32::Compute(rowKey_.data(), rowKey_.size());
+  const int64_t now = NowMillis();
+  iovs_.reserve(2 * run_.batches.size());
+  for (size_t i = 0; i < run_.batches.size(); ++i) {
+    StringRef value;
+    if (int err = EncodeRow(i, &value)) return err;
+    iovs_.push_back(Vector(rowKey_));
+    iovs_.push_back(Vector(value));
+    CompressedRow* row = putReq_.add_compressedrows();
+    row->set_compressedkeylength(rowKey_.size());
+    row->set_payloadlength(rowKey_.size() + value.size());
+    row->set_crc(keyCrc ^ XorCrc32::Compute(value.data(), value.size(), rowKey_.size()));
+    FamilyValueIndex* family = row->add_families();
+    family->set_id(familyId);
+    family->set_length(value.size());
+
+    ProducerRecordBatch& batch = *run_.batches[i];
+    if (timestampType_ != CreateTime) {
+      batch.LeaveTimeToServer();
+      continue;
+    }
+    if (!batch.IsTimestampSet()) batch.SetRowTime(now);
+    row->set_timestamp(batch.maxTimestamp());
+  }
+  return 0;
+}
+
+int SkarelFlushBuffer::EncodeRow(size_t index, StringRef* stored) {
+  const ProducerRecordBatch& batch = *run_.batches[index];
+  if (batch.bytes() >= INT32_MAX) return E2BIG;
+  std::optional<RowNumber> number;
+  if (run_.producerId) number = {*run_.producerId, static_cast<int32_t>(run_.firstSeqNum + index)};
+  Arena scratch;  // a document is several times as big as its stored form
+  JsonRecord record(rowKey_, &scratch);
+  WriteMessageRow(batch, producer_.config().clientId(), timestampType_, number,
+                  record.getDocument());
+  std::span<PerCFRowCol> parts;
+  const int err = JsonCoDec::encode(&encoded_, stream_->inode(), &record, &parts);
+  if (err != 0 || parts.empty()) {
+    KTRACE(StreamsClient, Err,
+           "Error %d during encoding row %zu out of %zu, cfRowCosl %p, numCfRowCols %zu", err,
+           index, run_.batches.size(), parts.data(), parts.size());
+    return err != 0 ? err : EINVAL;
+  }
+  *stored = parts[0].cfRowCol;
+  return 0;
+}
+
+int SkarelFlushBuffer::SendRows() {
+  while (!open_.empty() && pause_.count() == 0) {
+    TabletRef tablet;
+    if (int err = stream_->inode().GetTabletEntry(rowKey_, &tablet)) {
+      KTRACE(StreamsClient, Err, "GetTabletEntry in SkarelFlushBuffer constructor failed: %d", err);
+      return err;
+    }
+    if (int err = Put(*tablet)) return err;
+  }
+  return 0;
+}
+
+int SkarelFlushBuffer::Put(const TabletEntry& tablet) {
+  Inode& table = stream_->inode();
+  putReq_.set_schemaversion(table.schemaVersion());
+  int err = table.client().DBPutRPC(table, tablet.fid, &putReq_, &putResp_, iovs_);
+  if (err == 0) return TakeReply(tablet);
+  if (Reroute::Moved(err) && (err = Follow(err, tablet)) == 0) return 0;
+
+  // From the transport this code means a ticket that has expired.
+  if (putResp_.status() == EKEYEXPIRED && run_.producerId) sendBuffer_->MarkProducerIdExpired();
+  if (err == EOPNOTSUPP) {
+    KTRACE(StreamsClient, Err,
+           "FlushWrite: Cannot perform put operation since the bulkload attribute is set on the "
+           "stream %s, tablet %s",
+           PrintableName(address_.streamName).c_str(), tablet.fid.Text().c_str());
+  }
+  KTRACE(StreamsClient, Err, "FlushWrite: DBPutRPC failed with error %d: calling callbacks", err);
+  return err;
+}
+
+int SkarelFlushBuffer::TakeReply(const TabletEntry& tablet) {
+  const int rows = open_.size();
+  if (putResp_.row_status_size() != rows || putResp_.skarelseqnum_size() != rows) {
+    KTRACE(StreamsClient, Err,
+           "FlushWrite: Invalid response: should have rows (%d) == acks (%d) == numseqnums (%d)",
+           rows, putResp_.row_status_size(), putResp_.skarelseqnum_size());
+    return EINVAL;
+  }
+  if (putResp_.topicmetaold()) sendBuffer_->NeedMetadataRefresh();
+  if (putResp_.dbstreamsv6supportenabled()) stream_->kivClient().dbStreamsV6SupportEnabled_ = true;
+
+  int kept = 0;
+  bool hasMoved = false;
+  for (int i = 0; i < rows; ++i) {
+    const int status = putResp_.row_status(i);
+    if (status == EAGAIN || status == ERANGE) {
+      hasMoved |= status == ERANGE;
+      putReq_.mutable_compressedrows()->SwapElements(kept, i);
+      iovs_[2 * kept + 1] = iovs_[2 * i + 1];
+      open_[kept++] = open_[i];
+      continue;
+    }
+    BatchResult& result = results_[open_[i]];
+    result.err = FinalStatus(status);
+    if (status == EKEYEXPIRED && run_.producerId) sendBuffer_->MarkProducerIdExpired();
+    if (status != 0) continue;
+    result.firstOffset = putResp_.skarelseqnum(i);
+    if (i < putResp_.skareltimestamp_size()) result.serverTime = putResp_.skareltimestamp(i);
+  }
+  open_.resize(kept);
+  if (kept == 0) return 0;
+
+  iovs_.resize(2 * kept);
+  putReq_.mutable_compressedrows()->DeleteSubrange(kept, rows - kept);
+  if (kept < rows) reroute_.emplace(stream_->inode());  // it gets on, so the pauses start anew
+  if (hasMoved) return Follow(ERANGE, tablet);
+  const int err = reroute_->JudgeBusy();
+  pause_ = reroute_->delay();
+  return err;
+}
+
+int SkarelFlushBuffer::Follow(int err, const TabletEntry& tablet) {
+  Op op(stream_->kivClient());
+  err = op.Wait(reroute_->Judge(op, err, tablet, rowKey_));
+  pause_ = reroute_->delay();
+  return err;
+}
+
+// `err` is for the rows that have no answer of their own.
+void SkarelFlushBuffer::Complete(int err) {
+  for (const size_t row : open_) results_[row].err = err;
+  encoded_.FreeMem();
+  run_.batches.front()->records()->record_->DoCallbacks(results_, address_.feedIndex);
+  run_.batches.clear();
+  sendBuffer_->FlusherDone(run_);
+}
+
+}  // namespace kivo::fs

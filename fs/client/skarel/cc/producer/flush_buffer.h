@@ -1,0 +1,72 @@
+// The way of one put: its batches are encoded once, sent until each row has a final answer, and
+// their records called back.
+#pragma once
+
+#include <sys/uio.h>
+
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "fs/client/fileclient/cc/base/op.h"
+#include "fs/client/fileclient/cc/table/reroute.h"
+#include "fs/client/skarel/cc/open_streams.h"
+#include "fs/client/skarel/cc/producer/gate.h"
+#include "fs/client/skarel/cc/producer/send_buffer.h"
+#include "fs/common/memory/arena.h"
+#include "fs/proto/dbserver.pb.h"
+
+namespace kivo::fs {
+
+// One thread of the write queue at a time works on it. A pause holds no thread.
+class SkarelFlushBuffer {
+ public:
+  SkarelFlushBuffer(SendBufferRef sendBuffer, BatchRun run);
+
+  // Returns whether the write queue is too long now.
+  static bool Enqueue(std::unique_ptr<SkarelFlushBuffer> flush);
+
+ private:
+  class Job;
+
+  static void FlushWrite(std::unique_ptr<SkarelFlushBuffer> flush);
+  // These return 0 with rows left when there is to be a pause.
+  [[nodiscard]] int Attempt();
+  [[nodiscard]] int InitPID();
+  [[nodiscard]] int SendRows();
+
+  [[nodiscard]] int Init(const StreamRef& stream);
+  [[nodiscard]] int PreparePut(int familyId);
+  [[nodiscard]] int EncodeRow(size_t index, StringRef* stored);
+  [[nodiscard]] int Put(const TabletEntry& tablet);
+  [[nodiscard]] int TakeReply(const TabletEntry& tablet);
+  [[nodiscard]] int Follow(int err, const TabletEntry& tablet);
+  void Complete(int err);
+
+  const Gate::Pass keepsProducer_;
+  const SendBufferRef sendBuffer_;
+  SkarelProducer& producer_;
+  const FeedAddress& address_;
+  BatchRun run_;
+  std::vector<BatchResult> results_;  // one for each batch
+  int idRequests_ = 0;
+
+  StreamRef stream_;
+  std::optional<Reroute> reroute_;
+  std::string rowKey_;
+  SkarelTimestampType timestampType_ = CreateTime;
+  Arena encoded_;
+
+  // The rows that have no final answer yet: their batches, their descriptions, their keys and
+  // values.
+  std::vector<size_t> open_;
+  PutRequest putReq_;
+  std::vector<iovec> iovs_;
+  PutResponse putResp_;
+
+  std::chrono::milliseconds pause_{0};
+  std::unique_ptr<Op> pausing_;
+};
+
+}  // namespace kivo::fs

@@ -1,0 +1,89 @@
+// Gathers a producer's records for one partition, and hands them to the write queue.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "fs/client/fileclient/cc/base/fid.h"
+#include "fs/client/skarel/cc/producer/batch_queue.h"
+
+namespace kivo::fs {
+
+class SkarelProducer;
+
+// Where the rows of a partition go.
+struct FeedAddress {
+  std::string topicFullName;
+  std::string streamName;
+  Fid streamFid;
+  std::string rowKey;  // the infinity key, without room for a count
+  int feedIndex;       // what callbacks are told
+  int feedId;
+};
+
+// Any thread may call it. It needs no topic entry: the schedule holds it while it has records.
+class SkarelSendBuffer : public std::enable_shared_from_this<SkarelSendBuffer> {
+ public:
+  SkarelSendBuffer(SkarelProducer& producer, FeedAddress address);
+
+  // With `mayWait`, a record that needs a new batch waits while a mebibyte is unanswered. EINVAL
+  // when the producer closes meanwhile, EKEYEXPIRED once its id has expired.
+  [[nodiscard]] int AddRecord(NewRecord* record, bool mayWait);
+  void WakeSenders();
+
+  // A flush in two steps, so that many buffers can be on their way together: has all that is here
+  // sent, and waits until that is answered.
+  int64_t BeginFlush();
+  void WaitForFlush(int64_t mark);
+  // Sends one put now, however small, if it may.
+  void FlushNonBlocking();
+  // Called at intervals: flushes a buffer of which nothing has left since the last call.
+  void FlushIfIdle();
+  // The bytes that wait, if force would make some leave; else 0.
+  uint64_t forceableSize() const { return forceableSize_.load(std::memory_order_relaxed); }
+
+  // ---- What is learnt of the topic
+
+  // It was deleted, or made anew: what is not on its way yet fails.
+  void MarkTopicDeleted() { topicDeleted_ = true; }
+  bool topicDeleted() const { return topicDeleted_; }
+  void SetTimestampType(SkarelTimestampType type) { timestampType_ = type; }
+  SkarelTimestampType timestampType() const { return timestampType_; }
+
+  // ---- For its flush buffers
+
+  SkarelProducer& producer() const { return producer_; }
+  const FeedAddress& address() const { return address_; }
+  void SetProducerId(int32_t id, uint32_t windowSize);
+  void NoProducerId(int err);
+  void MarkProducerIdExpired() { expired_ = true; }
+  void NeedMetadataRefresh() const;
+  // After the callbacks.
+  void FlusherDone(const BatchRun& run);
+
+ private:
+  using Lock = std::unique_lock<std::mutex>;
+
+  bool EnqueueFlush(Lock lock, bool force = false);
+
+  SkarelProducer& producer_;
+  const FeedAddress address_;
+  std::atomic<SkarelTimestampType> timestampType_ = CreateTime;
+  std::atomic<bool> topicDeleted_ = false;
+  std::atomic<bool> expired_ = false;
+
+  std::mutex mtx_;              // guards what follows
+  std::condition_variable cv_;  // a put has ended
+  BatchQueue batches_;
+  bool markedForIdleFlush_ = false;
+  // What the schedule was told. The size is also read without the mutex.
+  bool isBusy_ = false;
+  std::atomic<uint64_t> forceableSize_ = 0;
+};
+
+using SendBufferRef = std::shared_ptr<SkarelSendBuffer>;
+
+}  // namespace kivo::fs

@@ -1,0 +1,209 @@
+// Reading and writing the rows that describe topics.
+
+#include "fs/client/skarel/cc/topic_rows.h"
+
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/json/jsonops.h"
+#include "fs/client/skarel/cc/client.h"
+#include "fs/common/errors.h"
+#include "fs/common/skarel/key_format.h"
+#include "fs/common/skarel/topic_document.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/dbfilters.pb.h"
+
+namespace kivo::fs {
+namespace {
+
+// Reads one family of some rows, and calls take(i, err, row) for each unless the read fails as a
+// whole. A row that is not there is null.
+template <class Take>
+int ReadRows(const StreamUse& stream, std::span<const std::string> keys, StringRef family,
+             const Take& take) {
+  if (keys.empty()) return 0;
+  Arena arena;
+  const std::vector<StringRef> ids(keys.begin(), keys.end());
+  std::vector<JsonRecord*> records(keys.size());
+  int* errors = nullptr;
+  const int err = jsonGet(&arena, stream->inode(), ids, {&family, 1}, &errors, records.data(),
+                          stream.client().isChangelog());
+  // The result may be just that of the last row.
+  if (err != 0 && (!errors || std::count(errors, errors + ids.size(), err) == std::ssize(ids))) {
+    KTRACE(StreamsClient, Err, "GET operation on stream %s failed with err %s (%d)",
+           stream->inode().name().c_str(), STRERROR(err), err);
+    return err;
+  }
+  for (size_t i = 0; i < keys.size(); ++i) {
+    if (errors[i] != 0) {
+      KTRACE(StreamsClient, Err, "GET operation for topic %s failed with err %s (%d)",
+             PrintableName(keys[i]).c_str(), STRERROR(errors[i]), errors[i]);
+    }
+    take(i, errors[i], errors[i] == 0 && records[i] ? records[i]->getDocument() : nullptr);
+  }
+  return 0;
+}
+
+// Leaves *maxSeq alone if the server knows nothing of the partition.
+int AskMaxSeqNum(Inode& table, StringRef topic, int feedId, int uniq, int64_t* maxSeq) {
+  using Keys = SkarelKeyFormat;
+  TopicFeedStatInfo stat;
+  const int err = table.client().SkarelTopicFeedStat(
+      table, Keys::EncodeMsgKey(topic, feedId, uniq, Keys::kInfinity - 1, false),
+      Keys::EncodeMsgKey(topic, feedId, uniq), &stat);
+  if (err == 0 && stat.has_maxseq()) *maxSeq = stat.maxseq();
+  return err;
+}
+
+int AskMaxSeqNums(Inode& table, StringRef topic, SkarelTopicMetaEntry* entry) {
+  constexpr size_t kSideBySide = 16;
+  int64_t* maxSeqs = entry->mutable_perfeedmaxseqnum()->mutable_data();
+  const auto askOne = [&](Op& op, size_t i) -> Task<int> {
+    const auto ask = [&] {
+      return AskMaxSeqNum(table, topic, entry->feedids(i), entry->topicuniq(), &maxSeqs[i]);
+    };
+    co_return co_await Blocking(op, ask);
+  };
+  Op op;
+  op.Enter(table.client());
+  const size_t count = entry->feedids_size();
+  if (count <= 1) return op.Wait(Parallel(op, count, 1, askOne));
+  return op.StartAndWait(QueueOf(table.primaryFid_), Parallel(op, count, kSideBySide, askOne));
+}
+
+}  // namespace
+
+int SkarelClient::LookupTopicMetaEntries(const StreamUse& stream, std::span<const StringRef> topics,
+                                         bool populateMaxSeqNum,
+                                         std::vector<TopicRow>* rows) const {
+  std::vector<std::string> keys;
+  for (const StringRef topic : topics) keys.push_back(SkarelKeyFormat::EncodeTopicMetaKey(topic));
+  rows->assign(topics.size(), {});
+  const auto convert = [&](size_t i, Document* row, SkarelTopicMetaEntry* entry) {
+    if (!row) return ENOENT;
+    if (!ReadTopicMeta(row, entry)) {
+      KTRACE(StreamsClient, Err, "GET operation for topic %s returned an invalid record",
+             PrintableName(keys[i]).c_str());
+      return EIO;
+    }
+    const int64_t beforeFirst = stream->kivClient().dbStreamsV6SupportEnabled_ ? -1 : 0;
+    entry->mutable_perfeedmaxseqnum()->Resize(entry->feedids_size(), beforeFirst);
+    return populateMaxSeqNum ? AskMaxSeqNums(stream->inode(), topics[i], entry) : 0;
+  };
+  const int err = ReadRows(stream, keys, skarelInternalDefaults().cftopicmeta(),
+                           [&](size_t i, int failed, Document* row) {
+                             TopicRow& out = (*rows)[i];
+                             out.err = failed != 0 ? failed : convert(i, row, &out.entry);
+                           });
+  if (err != 0) rows->assign(topics.size(), {err, {}});
+  return err;
+}
+
+int SkarelClient::GetTopicMetaEntries(const StreamUse& stream, std::span<const StringRef> topics,
+                                      bool populateMaxSeqNum, std::vector<TopicRow>* rows) const {
+  const int err = LookupTopicMetaEntries(stream, topics, populateMaxSeqNum, rows);
+  if (err != 0) {
+    KTRACE(StreamsClient, Err, "GetTopicMetaEntries for stream %s hit error %d",
+           PrintableName(stream->streamName()).c_str(), err);
+  }
+  return err;
+}
+
+int SkarelClient::LookupTopicMetaEntry(const StreamUse& stream, StringRef topic,
+                                       SkarelTopicMetaEntry* entry, bool populateMaxSeqNum) const {
+  std::vector<TopicRow> rows;
+  if (int err = LookupTopicMetaEntries(stream, {&topic, 1}, populateMaxSeqNum, &rows)) return err;
+  if (rows[0].err == 0) *entry = std::move(rows[0].entry);
+  return rows[0].err;
+}
+
+int SkarelClient::LookupLcStats(const StreamUse& stream, StringRef topic,
+                                SkarelTopicMetaEntry* entry) const {
+  LogCompactionProgress* progress = entry->mutable_lcprogress();
+  progress->Clear();
+  progress->set_numfeeds(entry->feedids_size());
+  for (const int id : entry->feedids()) progress->add_topicfeedlcstatus()->set_feedid(id);
+
+  const std::string key = SkarelKeyFormat::EncodeTopicLcKey(topic, entry->topicuniq());
+  int ofRow = 0;
+  const auto take = [&](size_t, int err, Document* row) {
+    ofRow = err;
+    if (!row || ReadLcStats(row, progress)) return;
+    KTRACE(StreamsClient, Debug,
+           "GET operation for topic %s returned a recordwith none/invalid logcompaction stats",
+           PrintableName(key).c_str());
+  };
+  const int err = ReadRows(stream, {&key, 1}, skarelInternalDefaults().cffeedassigns(), take);
+  return err != 0 ? err : ofRow;
+}
+
+int PutTopicRow(Inode& table, StringRef topic, const SkarelTopicMetaEntry& entry,
+                const FilterMsg& guard, bool isChangelog, bool* putExecuted) {
+  Arena arena;
+  const std::string key = SkarelKeyFormat::EncodeTopicMetaKey(topic);
+  JsonRecord record(key, &arena);
+  WriteTopicMeta(entry, record.getDocument());
+  const FilterMsg* const filters[] = {&guard};
+  JsonRecord* const records[] = {&record};
+  int* errors;
+  bool* executed;
+  int err = jsonCheckAndPut(&arena, table, filters, records, &errors, &executed, isChangelog);
+  if (err == 0) err = errors[0];
+  *putExecuted = err == 0 && executed[0];
+  if (err != 0) {
+    KTRACE(StreamsClient, Err, "jsonCheckAndPut for stream %s failed with err %s (%d)",
+           table.name().c_str(), STRERROR(err), err);
+  }
+  return err;
+}
+
+int SkarelClient::CheckAndPutTopicEntry(const StreamUse& stream, StringRef topic,
+                                        int topicMetaFamilyId, const SkarelTopicMetaEntry* oldEntry,
+                                        const SkarelTopicMetaEntry& newEntry,
+                                        bool* putExecuted) const {
+  FilterMsg guard;
+  if (oldEntry) {
+    BuildFilterForLongValueMatch(&guard, EQUAL, topicMetaFamilyId,
+                                 skarelInternalDefaults().ftopicupdateseqwithv(),
+                                 oldEntry->updateseq());
+  } else {
+    BuildFilterForDocExistence(&guard, false);
+  }
+  return PutTopicRow(stream->inode(), topic, newEntry, guard, isChangelog(), putExecuted);
+}
+
+int SkarelClient::ChangeTopic(const StreamUse& stream, StringRef topic, const Decide& decide,
+                              SkarelTopicMetaEntry* result) const {
+  int familyId;
+  if (int err = stream->inode().GetFamilyId(skarelInternalDefaults().cftopicmeta(), &familyId)) {
+    return err;
+  }
+  std::optional<std::string> lostWith;
+  for (SkarelTopicMetaEntry own, *next = result ? result : &own;;) {
+    SkarelTopicMetaEntry read;
+    const int err = LookupTopicMetaEntry(stream, topic, &read);
+    if (err != 0 && err != ENOENT) return err;
+    const SkarelTopicMetaEntry* stored = err == 0 ? &read : nullptr;
+    // Whoever wins a race changes the row. One that no guard ever fits must not be tried for ever.
+    if (std::string bytes = read.SerializeAsString(); std::exchange(lostWith, bytes) == bytes) {
+      KTRACE(StreamsClient, Err, "The row of topic %s does not match what is read of it",
+             PrintableName(topic).c_str());
+      return EIO;
+    }
+    *next = read;
+    const Verdict verdict = decide(stored, next);
+    if (!verdict.writes) return verdict.err;
+
+    next->set_updateseq(static_cast<uint64_t>(read.updateseq()) + 1);
+    // Families are only read beside a table's description, be that empty.
+    if (stored && !next->tag().srccolumnfamilymap().empty()) {
+      next->mutable_tag()->mutable_upstreamdesc();
+    }
+    bool executed;
+    if (int failed = CheckAndPutTopicEntry(stream, topic, familyId, stored, *next, &executed)) {
+      return failed;
+    }
+    if (executed) return 0;
+    KTRACE(StreamsClient, Info, "checkAndPut hit a race, retrying op");
+  }
+}
+
+}  // namespace kivo::fs
