@@ -69,6 +69,9 @@ struct Node {
   std::vector<Fid> synced;         // its own and its chunks', once for each sync
   bool confirmed = false;          // of one that was made without a name
 
+  std::map<std::string, std::string>
+      values;  // of a key-value store, by bytes that sort as its keys
+
   std::map<std::string, std::string> xattrs;
 };
 

@@ -37,6 +37,7 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
   }
   ServeNamespace(this);
   ServeData(this);
+  ServeKvStores(this);
   ServeLocations(this);
   tables_ = std::make_unique<Tables>(this);
   streams_ = std::make_unique<Streams>(tables_.get());

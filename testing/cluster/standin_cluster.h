@@ -186,6 +186,7 @@ class StandInCluster : public Procedures {
 
 // What one part of the cluster answers.
 void ServeNamespace(StandInCluster* cluster);
+void ServeKvStores(StandInCluster* cluster);
 void ServeData(StandInCluster* cluster);
 void ServeLocations(StandInCluster* cluster);
 void ServeAccess(StandInCluster* cluster);

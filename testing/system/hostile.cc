@@ -15,6 +15,7 @@
 #include "fs/client/fileclient/cc/diva/unreachable_divas.h"
 #include "fs/proto/common.pb.h"
 #include "include/kivo/hdfs.h"
+#include "include/kivo/kvtable.h"
 #include "include/kivo/libdb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
@@ -194,12 +195,25 @@ class User {
     }
   }
 
+  bool UseKvStore() {
+    using namespace kivo::fs;  // NOLINT
+    KivClient* const client = GetClientOfFS(fs_);
+    const CredentialsMsg creds;
+    KVTable<unsigned> table;
+    FidMsg fid;
+    if (table.Init(client, "/", "kv", UintKey, &creds, nullptr) != 0 || table.GetKVFid(&fid) != 0) return false;
+    for (int i = Below(10); i > 0; --i) (void)table.Insert(Below(100), "v", 1);
+    KvList list;
+    return client->ScanKV(fid, "kv", nullptr, nullptr, 0, false, &list) == 0;
+  }
+
   const char* path() const { return path_.c_str(); }
 
   const std::vector<std::pair<const char*, std::function<bool()>>> calls_ = {
       {kTableCall, [this] { return UseTable(); }},
       {kTableCall, [this] { return UseTable(); }},
       {kTableCall, [this] { return UseTable(); }},
+      {"key-value store", [this] { return UseKvStore(); }},
       {"open", [this] { return Open(); }},
       {"open", [this] { return Open(); }},
       {"read", [this] { return Read(false); }},

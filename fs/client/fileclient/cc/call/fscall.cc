@@ -74,8 +74,8 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
   };
   int numTries = 0;
   while (true) {
-    int err = co_await cache.GetBinding(op, call.fid.cid, sent.isUpdate, &sent.binding,
-                                        &sent.serverId, call.forceSoftMount);
+    int err = co_await cache.GetBinding(op, call.fid.cid, sent.isUpdate || call.readsFromMaster,
+                                        &sent.binding, &sent.serverId, call.forceSoftMount);
     if (err != 0) {
       if (turnsToAnyCopy()) continue;
       if (call.foundNoServer) {

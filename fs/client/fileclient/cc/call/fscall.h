@@ -43,6 +43,7 @@ struct FsCall {
   bool* foundNoServer = nullptr;   // set when that is why it fails; the caller then logs it
   // What ends a started operation with `forceSoftMount` at once when its server is down, if not 0.
   int errIfDown = 0;
+  bool readsFromMaster = false;  // no update, and not judged as one, but no other copy will do
 };
 
 // ---- For requests that differ from try to try, as reads and writes of data do

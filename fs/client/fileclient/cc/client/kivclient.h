@@ -24,6 +24,7 @@
 #include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/data/file_data.h"
+#include "fs/client/fileclient/cc/kv/kv_store.h"
 #include "fs/client/fileclient/cc/namespace/file_names.h"
 #include "fs/client/fileclient/cc/putbuffer/put_buffers.h"
 #include "fs/client/fileclient/cc/table/table_client.h"
@@ -71,6 +72,7 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
                   public FileNames,      // namespace/
                   public AccessControl,  // access/
                   public Volumes,        // volumes/
+                  public KvStore,        // kv/
                   public FileData,       // data/
                   public AsyncData,      // async/
                   public AsyncNames,     // async/
