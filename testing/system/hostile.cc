@@ -201,7 +201,8 @@ class User {
     const CredentialsMsg creds;
     KVTable<unsigned> table;
     FidMsg fid;
-    if (table.Init(client, "/", "kv", UintKey, &creds, nullptr) != 0 || table.GetKVFid(&fid) != 0) return false;
+    if (table.Init(client, "/", "kv", UintKey, &creds, nullptr) != 0 || table.GetKVFid(&fid) != 0)
+      return false;
     for (int i = Below(10); i > 0; --i) (void)table.Insert(Below(100), "v", 1);
     KvList list;
     return client->ScanKV(fid, "kv", nullptr, nullptr, 0, false, &list) == 0;

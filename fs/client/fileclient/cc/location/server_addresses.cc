@@ -14,16 +14,6 @@ constexpr int kInternal = INTERNAL_ONLY;
 constexpr int kExternal = EXTERNAL_ONLY;
 constexpr uint32_t kClientBinding = 8;  // beside the type, in the flags of a binding
 
-IpAddr AddressOf(const IPAddress& address) {
-  IpAddr ip;
-  if (address.has_hostipaddr()) {
-    ip.CopyFrom(address.hostipaddr());
-  } else if (address.host() != 0) {
-    ip.CopyFrom(static_cast<uint32_t>(address.host()));
-  }
-  return ip;
-}
-
 // Adds addresses of a type to the port's place for the type `joins`. A fifth port takes the first
 // place over.
 template <class Addresses>
@@ -43,6 +33,16 @@ void Add(ServerIPs* places, uint16_t port, int joins, int type, const Addresses&
 }
 
 }  // namespace
+
+IpAddr AddressOf(const IPAddress& address) {
+  IpAddr ip;
+  if (address.has_hostipaddr()) {
+    ip.CopyFrom(address.hostipaddr());
+  } else if (address.host() != 0) {
+    ip.CopyFrom(static_cast<uint32_t>(address.host()));
+  }
+  return ip;
+}
 
 ServerIPs bucketIps(const Server& server, int clientClass, bool singlePort) {
   ServerIPs places;

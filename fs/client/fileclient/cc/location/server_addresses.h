@@ -17,6 +17,9 @@ namespace kivo::fs {
 class RpcBinding;
 class Server;
 
+// One of the addresses in a server's record; empty if it has none.
+IpAddr AddressOf(const IPAddress& address);
+
 // The addresses at which one port of a server is reached.
 struct IPs {
   uint16_t port = 0;        // 0: none

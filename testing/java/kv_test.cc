@@ -1,0 +1,46 @@
+#include "fs/proto/diva.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "testing/java/java_test.h"
+
+namespace kivo::fs::standin {
+namespace {
+
+// The master of a container, as the hexadecimal digits of its record.
+std::string ServerOf(StandInCluster& cluster, uint32_t cid) {
+  std::lock_guard lock(cluster.mutex);
+  diva::ContainerInfo info;
+  cluster.Describe(cluster.containers.at(cid), &info);
+  std::string digits;
+  for (const unsigned char byte : info.mserver().SerializeAsString()) {
+    digits += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
+  }
+  return digits;
+}
+
+TEST_F(JavaTest, KeepsStoresInTwoClustersWithoutALocationService) {
+  other.AddVolume("stores", "/stores");
+  const uint32_t otherRoot = other.FindVolume(0, "stores")->cids[0];
+  cluster.diva(0).Stop();
+  other.diva(0).Stop();
+  const auto open = [&](StandInCluster& of, uint32_t root) {
+    return Java("KvStores.open", of.options().name, std::to_string(root), ServerOf(of, root));
+  };
+  const std::string first = open(cluster, 2049), second = open(other, otherRoot);
+  EXPECT_EQ(open(other, 2049), "0");
+  EXPECT_EQ(open(cluster, 2049), first);
+  Java("KvStores.close", first);  // one of two
+  Java("KvStores.use", first);
+  Java("KvStores.use", second);
+  EXPECT_TRUE(cluster.Walk("/b/kv") && other.Walk("/stores/b/kv") && !other.Walk("/b"));
+
+  cluster.Inject(kFileServers, RenameProc, Fault::Alter<RenameResponse>([](auto& reply, auto&) {
+                   reply.set_status(ENOENT);
+                 }));
+  EXPECT_EQ(Java("KvStores.rename", first, "/b/kv", "/moved"), "0");
+  Java("KvStores.close", first);
+  EXPECT_EQ(Java("KvStores.rename", first, "/moved", "/back"), "22");
+  EXPECT_EQ(Java("KvStores.rename", open(cluster, 2049), "/moved", "/back"), "0");
+}
+
+}  // namespace
+}  // namespace kivo::fs::standin
