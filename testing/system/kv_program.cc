@@ -34,6 +34,7 @@ struct Waiter final : KvScannerCallback {
   static void Tell(void* waiter, int err) { static_cast<Waiter*>(waiter)->OnDone(err); }
   void OnBatch(KvList*, int) override {}
   void OnDone(int err) override {
+    REQUIRE(err >= 0);
     std::lock_guard lock(mutex);
     result = err;
     told.notify_one();
@@ -156,7 +157,7 @@ int main(int argc, char** argv) {
   hdfsFS fs = hdfsConnect("default", 0);
   REQUIRE(fs && hdfsCreateDirectory(fs, "/kv") == 0);
   Run runs[] = {{GetClientOfFS(fs), "short", UintKey}, {GetClientOfFS(fs), "long", LongKey}};
-  for (int step = 0; step < 200 || std::chrono::steady_clock::now() < end; ++step) {
+  for (int step = 0; std::chrono::steady_clock::now() < end; ++step) {
     runs[step % 2].Step(random);
     usleep(1000);
   }

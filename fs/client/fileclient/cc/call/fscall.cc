@@ -92,7 +92,7 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
     // other.
     const bool alive = cache.IsServerAlive(sent.serverId);
     if (!alive && call.forceSoftMount && !op.waits() && call.errIfDown) co_return call.errIfDown;
-    const bool lastChance = !alive && call.forceSoftMount && op.waits();
+    const bool lastChance = !alive && call.forceSoftMount && (op.waits() || call.triesDownServer);
     if (lastChance) numTries = MaxTries(false);
     FsReply reply{.err = EAGAIN};
     if (alive || lastChance) {

@@ -43,6 +43,7 @@ struct FsCall {
   bool* foundNoServer = nullptr;   // set when that is why it fails; the caller then logs it
   // What ends a started operation with `forceSoftMount` at once when its server is down, if not 0.
   int errIfDown = 0;
+  bool triesDownServer = false;  // such an operation tries it once, as a thread that waits does
   bool readsFromMaster = false;  // no update, and not judged as one, but no other copy will do
 };
 

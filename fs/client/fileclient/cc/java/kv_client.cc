@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/location/server_addresses.h"
 #include "fs/client/fileclient/cc/openfile/client_options.h"
 #include "fs/common/cluster/clustertable.h"
+#include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/trace/client_tracing.h"
 #include "fs/common/trace/gtrace.h"
 #include "fs/jni/arrays.h"
@@ -143,7 +144,8 @@ KIVO_NATIVE(jlong, Java_com_kivo_kvstore_KvStoreClient_OpenClientWithCid, jobjec
   (void)InitGT(nullptr, nullptr, 64);  // says itself what went wrong
   const Chars cluster(env, jcluster), siteFile(env, coreSiteXmlPath);
   KivClientInitParams params;
-  if (!siteFile.empty() && parseOptions(siteFile.c_str(), &params) != 0) {
+  InterfaceOptions unused;
+  if (!siteFile.empty() && parseOptions(siteFile.c_str(), &params, &unused) != 0) {
     JNI_TRACE(Err, "parseOptions Failed for coreSiteXmlPath: %s", siteFile.c_str());
   }
   if (int err = JavaInit(&params, std::max(numRpcThreads, 1))) {

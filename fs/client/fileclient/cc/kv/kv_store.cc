@@ -7,18 +7,24 @@
 namespace kivo::fs {
 namespace {
 
+FsCall CallOf(uint16_t procedure, const char* name, const Fid& store, bool soft) {
+  return {.procedure = procedure,
+          .name = name,
+          .fid = store,
+          .isUpdate = procedure == KvMultiopProc,
+          .forceSoftMount = soft,
+          .triesDownServer = true};
+}
+
 Task<int> ScanBatch(Op& op, KvstoreScanRequest* request, KvstoreScanResponse* response,
                     const ops::ScanOptions& options) {
-  const auto statusOf = [](const google::protobuf::MessageLite* reply) {
+  const auto statusOf = [](google::protobuf::MessageLite* reply) {
     const int status = StatusOf<KvstoreScanResponse>(reply);
     return status == ENOSPC ? 0 : status;
   };
-  const FsCall call{.procedure = KvstoreScanProc,
-                    .name = "KvstoreScanProc",
-                    .fid = request->fid(),
-                    .forceSoftMount = options.soft,
-                    .foundNoServer = options.foundNoServer,
-                    .readsFromMaster = options.fromMaster};
+  FsCall call = CallOf(KvstoreScanProc, "KvstoreScanProc", request->fid(), options.soft);
+  call.foundNoServer = options.foundNoServer;
+  call.readsFromMaster = options.fromMaster;
   return RunFsExchange(op, call, {request, response, statusOf},
                        request->has_creds() ? nullptr : request->mutable_creds(), {});
 }
@@ -48,7 +54,7 @@ int Logged(const char* operation, const Fid& fid, int err) {
 Task<int> ops::SendKVStoreMultiOpRequest(Op& op, const Fid& fid,
                                          const KvStoreMultiopRequest& request,
                                          KvStoreMultiopResponse* response, bool soft) {
-  return RunFsExchange(op, {KvMultiopProc, "KvMultiopProc", fid, true, soft},
+  return RunFsExchange(op, CallOf(KvMultiopProc, "KvMultiopProc", fid, soft),
                        {&request, response, &StatusOf<KvStoreMultiopResponse>}, nullptr,
                        [fid] { return "KvMultiopProc for FID :" + fid.Text(); });
 }
@@ -58,7 +64,7 @@ Task<int> ops::LookupKV(Op& op, Fid fid, KvStoreKey key, KvstoreLookupResponse* 
   KvstoreLookupRequest request;
   fid.Put(request.mutable_fid());
   *request.mutable_key() = std::move(key);
-  const FsCall call{KvstoreLookupProc, "KvstoreLookupProc", fid, false, soft};
+  const FsCall call = CallOf(KvstoreLookupProc, "KvstoreLookupProc", fid, soft);
   co_return co_await CallFileServer(op, call, &request, response);
 }
 

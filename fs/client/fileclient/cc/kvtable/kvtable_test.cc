@@ -2,12 +2,14 @@
 
 #include <condition_variable>
 #include <deque>
+#include <future>
 
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
 
 namespace kivo::fs {
 namespace {
@@ -80,6 +82,24 @@ TEST_F(KvTable, TellsOfShortBuffersAndFailedMutations) {
   Alter<KvStoreMultiopResponse>(
       KvMultiopProc, [](auto& reply) { reply.mutable_kvstoreoperrorinfo()->set_status(EDQUOT); });
   EXPECT_EQ(table.Insert(1, "x", 1), EDQUOT);
+}
+
+TEST_F(KvTable, ACallbackReachesAServerThatWasDown) {
+  Fill(1);
+  KVStoreMultiopWA wa;
+  const auto remove = [&] {
+    std::promise<int> result;
+    const auto tell = [](void* arg, int err) {
+      std::promise(std::move(*static_cast<std::promise<int>*>(arg))).set_value(err);
+    };
+    std::future<int> told = result.get_future();
+    table.DeleteAsync(0, tell, &result, &wa);
+    return told.get();
+  };
+  cluster.server(0).StopAndWait();
+  EXPECT_NE(remove(), 0);
+  cluster.server(0).Start();
+  EXPECT_EQ(remove(), 0);
 }
 
 TEST_F(KvTable, AScanEndsWhateverTheServerSays) {
