@@ -144,7 +144,7 @@ void ReadRow(const Visit& visit, const StoredRow& row, const RowConstraint& cons
   for (const auto& [id, stored] : row) {
     const auto family = visit.schema->families.find(id);
     if (family == visit.schema->families.end()) continue;  // deleted since
-    if (visit.schema->attr.isskareltable() &&
+    if (visit.schema->attr.isskareltable() && !stored.block.empty() &&
         static_cast<int64_t>(rows::StampOf(stored.block).ms) < constraint.mintimestamp()) {
       continue;
     }
