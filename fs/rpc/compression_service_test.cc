@@ -133,7 +133,7 @@ TEST_P(CompressionService, RunsWorkOfTheCallersOwn) {
   service_.Initialize(std::min(GetParam(), 3), nullptr, 0, false);
   for (int queue : {16, 17, 15, 16}) {
     EXPECT_EQ(Run([&](auto... end) { service_.RunWorker(&wa_, tellQueue, end..., &wa_); }),
-              GetParam() ? queue : GlobalDispatch::CpuQ_FS);
+              GetParam() ? queue : int{GlobalDispatch::CpuQ_FS});
   }
   const auto before = std::chrono::steady_clock::now();
   EXPECT_NE(Run([&](auto... end) { service_.AddTimed(20, &wa_, tellQueue, end..., &wa_); }), 0);

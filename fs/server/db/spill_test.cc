@@ -105,9 +105,9 @@ TEST(Spill, IntegersKeysAndTablesHaveTheirBytes) {
   table.Add("apple", "1");
   table.Add("apricot", "2");
   EXPECT_EQ(table.Finish(), 54u);
-  const std::string oneRestart = "\0\0\0\0\1\0\0\0"s;
-  EXPECT_EQ(BytesOf(*table.idxFiov()), "\0\1\10b\0\0\0\0\x1a\0\0\0"s + oneRestart);
-  EXPECT_EQ(BytesOf(*table.dataFiov()), "\0\5\1apple1\2\5\1ricot2"s + oneRestart + oneRestart);
+  EXPECT_EQ(BytesOf(*table.idxFiov()), "\0\1\10b\0\0\0\0\x1a\0\0\0\0\0\0\0\1\0\0\0"s);
+  EXPECT_EQ(BytesOf(*table.dataFiov()),
+            "\0\5\1apple1\2\5\1ricot2\0\0\0\0\1\0\0\0\0\0\0\0\1\0\0\0"s);
 }
 
 TEST(Spill, BloomFilterSetsTheBitsThatServersTest) {
