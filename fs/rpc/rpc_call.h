@@ -92,6 +92,7 @@ struct RpcStartOptions {
   const char* clusterName = nullptr;  // the process's own cluster, null when it has none
   uint16_t port = 0;                  // to listen on, 0 for any
   bool isClient = false;              // connections leave from a port that the module keeps
+  bool forceDisableVmSplice = false;  // bulk data is always copied into sockets
   bool populateHostNames = false;     // look up the names of the host's addresses
   uint64_t myHostId = 0;              // names the process to its peers, 0 lets one be made
 

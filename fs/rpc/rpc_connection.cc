@@ -24,6 +24,12 @@ RpcConnection::RpcConnection(RpcBindingInstance* module, UniqueFd socket, const 
 RpcConnection::~RpcConnection() = default;
 
 int RpcConnection::Open() {
+  const RpcServer& server = module_.server();
+  const bool isThisHost = ip_.isLoopBack() || (ip_.has_ipv4() && ip_.ipv4() >> 24 == 127) ||
+                          server.addresses_.IsLocalIP(ip_);
+  if (server.doVmSplice_ && (!isThisHost || SplicePipe::alsoToThisHost)) {
+    out_.pipe().TurnOn(ip_, server.iid_);
+  }
   StatsOf(module_.server().iid_).rpc.numConnects++;
   return module_.server().loop_.Add(socket_.get(), this);
 }
@@ -57,6 +63,7 @@ void RpcConnection::CloseConnection(int err) {
   if (err) stats.err[RPC_ERR_TOTAL]++;
   if (err == ECONNRESET) stats.err[RPC_ERR_ECONNRESET]++;
   module_.server().loop_.Remove(socket_.get(), this);
+  out_.pipe().Abandon(socket_.get());
   socket_.Reset();
   ListNode<NewlyAccepted>::Unlink();  // its binding may be deleted before it is
   module_.Bury(this);

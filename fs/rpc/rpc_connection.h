@@ -66,6 +66,11 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   // Whether the message of the record would be sealed here, not only its header.
   bool SealsMessage(const RpcWorkArea& wa) const;
 
+  // Whether the socket may still read the bulk data of a request that it has taken.
+  bool MayHoldDataOf(const RpcWorkArea& wa) const {
+    return out_.pipe().used() && SizeOf(wa.options.requestData) >= SplicePipe::kLeast;
+  }
+
   void Describe(RpcConnectionInfo* info) const;
   int socket() const { return socket_.get(); }
   // Whether the peer knows by now whose connection this is, and with which key it is read.

@@ -165,7 +165,9 @@ void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
   // The rest of its frame would come from buffers that its owner takes back.
   const bool lent = wa->state_ == RpcWorkArea::Xmitting &&
                     (!wa->options.requestData.empty() || (wa->isReply_ && wa->context->offloaded_));
-  RpcConnection* const broken = lent ? wa->conn : nullptr;
+  const bool spliced =
+      wa->state_ == RpcWorkArea::WaitingForReply && wa->conn && wa->conn->MayHoldDataOf(*wa);
+  RpcConnection* const broken = lent || spliced ? wa->conn : nullptr;
   if (calls_.Find(wa->callId) == wa) calls_.Remove(wa);
   for (const auto& conn : connections_) conn->DiscardData(wa);
   module_.Complete(wa, ETIMEDOUT);

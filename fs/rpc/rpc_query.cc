@@ -13,6 +13,7 @@ void RpcConnection::Describe(RpcConnectionInfo* info) const {
   info->set_connid(myConnId_);
   info->set_writenotifyenabled(!out_.empty());
   info->set_readnotifydisabled(Pauses());
+  info->set_vmspliceenabled(out_.pipe().on());
 }
 
 void RpcPeer::SetRpcDebugState(std::source_location where) {

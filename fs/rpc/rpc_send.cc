@@ -214,7 +214,7 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
     const iovec piece = {const_cast<uint8_t*>(bytes.data()), bytes.size()};
     out_.Add({&piece, 1});
   }
-  out_.Add(data);
+  wa->isReply_ ? out_.Add(data) : out_.AddLent(data);
   return 0;
 }
 

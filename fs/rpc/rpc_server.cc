@@ -181,6 +181,10 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
   if (int err = loop_.Init()) return err;
   rpctrace::SetLevel(moduleIdx_, NumberFromEnvironment("KIVO_RPCTRACE"));
   ignoreNatIp_ = NumberFromEnvironment("KIVO_RPC_IGNORE_NATIP") != 0;
+  if (NumberFromEnvironment("KIVO_DISABLE_VMSPLICE") == 1) {
+    doVmSplice_ = false;
+    RPC_LOG("Splice Disabled");
+  }
 
   partOfSecureCluster =
       clusterName && KivoClusterOptions::OfMyInstance().IsSecurityEnabled(clusterName);

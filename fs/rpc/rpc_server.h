@@ -52,6 +52,7 @@ class RpcServer {
   void InitWhiteList(std::string_view subnets);
 
   // See RpcStartOptions. Before the module listens.
+  void DisableVmSpliceForced() { doVmSplice_ = false; }
   void SetOffloading(uint32_t minLenForDeserialization, int compressionThreads);
   // Whether any message, and whether one of this size, goes to a compression thread.
   bool Offloads() const { return offloadFrom_ != SIZE_MAX; }
@@ -97,6 +98,7 @@ class RpcServer {
   uint64_t hostId_ = 0;
   uint16_t extListenPort_ = 0;  // where peers outside reach this module, 0 when unknown
   bool ignoreNatIp_ = false;    // KIVO_RPC_IGNORE_NATIP: what peers tell of their own NAT address
+  bool doVmSplice_ = true;      // see splice_pipe.h; not with KIVO_DISABLE_VMSPLICE=1
   LocalAddresses addresses_;
   EventLoop loop_;
   Compression compression_;

@@ -47,6 +47,7 @@ void ServerThread(const RpcStartOptions& options, int serverIdx, std::promise<in
   server->ipStats_.Init(options.ipStatsMem);
   rpctrace::SetStream(serverIdx, options.traceFp);
   server->SetOffloading(options.minLenForDeserialization, options.compressionThreads);
+  if (options.forceDisableVmSplice) server->DisableVmSpliceForced();
   if (options.whiteList) server->InitWhiteList(options.whiteList);
   int port =
       -server->RpcServerInit(options.clusterName, options.populateHostNames, options.myHostId);

@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <cstring>
 
+#include "fs/common/memory/iov.h"
+
 namespace kivo::fs {
 
 Block BlockPool::Take() {
@@ -79,26 +81,62 @@ void SendBuffer::Add(std::span<const iovec> data) {
   }
 }
 
+void SendBuffer::AddLent(std::span<const iovec> data) {
+  if (!pipe_.on() || SizeOf(data) < SplicePipe::kLeast) return Add(data);
+  size_t begin = pieces_.size();
+  for (const iovec& buffer : data) {
+    iovec cuts[3];
+    Add(std::span(cuts, SplitVec(buffer.iov_base, buffer.iov_len, cuts)));
+  }
+  const auto isPages = [](const iovec& piece) {
+    return (reinterpret_cast<uintptr_t>(piece.iov_base) | piece.iov_len) % SplicePipe::kPageSize ==
+           0;
+  };
+  while (begin < pieces_.size()) {
+    size_t end = begin, bytes = 0;
+    while (end < pieces_.size() && isPages(pieces_[end])) bytes += pieces_[end++].iov_len;
+    if (bytes >= SplicePipe::kLeast) runs_.push_back({begin, end});
+    begin = end + 1;
+  }
+}
+
 int SendBuffer::Send(int socket) {
   while (!empty()) {
+    if (!runs_.empty() && next_ >= runs_.front().end) runs_.erase(runs_.begin());
+    if (!runs_.empty() && next_ >= runs_.front().begin) {
+      const size_t count =
+          pipe_.ConnWriteViaSplice(socket, {&pieces_[next_], runs_.front().end - next_});
+      if (!pipe_.on()) {
+        runs_.clear();
+      } else if (count == 0) {
+        return EAGAIN;
+      }
+      Consume(count);
+      continue;
+    }
+    const size_t end = runs_.empty() ? pieces_.size() : runs_.front().begin;
     msghdr message = {};
     message.msg_iov = &pieces_[next_];
-    message.msg_iovlen = std::min<size_t>(pieces_.size() - next_, IOV_MAX);
+    message.msg_iovlen = std::min<size_t>(end - next_, IOV_MAX);
     ssize_t count = sendmsg(socket, &message, MSG_NOSIGNAL);
     if (count < 0 && errno == EINTR) continue;
     if (count < 0) return errno;
-    sent_ += count;
-    for (size_t left = count; left > 0;) {
-      iovec& piece = pieces_[next_];
-      size_t part = std::min(left, piece.iov_len);
-      piece.iov_base = static_cast<uint8_t*>(piece.iov_base) + part;
-      piece.iov_len -= part;
-      left -= part;
-      if (piece.iov_len == 0) next_++;
-    }
+    Consume(count);
   }
   Clear();
   return 0;
+}
+
+void SendBuffer::Consume(size_t count) {
+  sent_ += count;
+  while (count > 0) {
+    iovec& piece = pieces_[next_];
+    size_t part = std::min(count, piece.iov_len);
+    piece.iov_base = static_cast<uint8_t*>(piece.iov_base) + part;
+    piece.iov_len -= part;
+    count -= part;
+    if (piece.iov_len == 0) next_++;
+  }
 }
 
 void SendBuffer::Clear() {
@@ -106,6 +144,7 @@ void SendBuffer::Clear() {
   used_ = 0;
   large_.clear();
   pieces_.clear();
+  runs_.clear();
   next_ = 0;
 }
 

@@ -12,6 +12,8 @@
 #include <span>
 #include <vector>
 
+#include "fs/rpc/splice_pipe.h"
+
 namespace kivo::fs {
 
 using Block = std::unique_ptr<uint8_t[]>;
@@ -71,6 +73,10 @@ class SendBuffer {
   void Commit(size_t size);
   // The vectors are copied, the data is not.
   void Add(std::span<const iovec> data);
+  // The same for data that stays as it is until the peer has answered: it may be spliced.
+  void AddLent(std::span<const iovec> data);
+  SplicePipe& pipe() { return pipe_; }
+  const SplicePipe& pipe() const { return pipe_; }
 
   // The position in the stream behind everything added, and behind everything sent.
   uint64_t added() const { return added_; }
@@ -82,6 +88,12 @@ class SendBuffer {
  private:
   static constexpr size_t kBatchBytes = 1 << 20;
 
+  // Pieces that are whole pages, enough of them to be spliced.
+  struct Run {
+    size_t begin, end;
+  };
+
+  void Consume(size_t count);
   void Clear();
 
   BlockPool* const pool_;
@@ -90,7 +102,9 @@ class SendBuffer {
   std::vector<Block> large_;  // heads that were larger than the rest of the block
   Block reserved_;            // the next of them
   std::vector<iovec> pieces_;
-  size_t next_ = 0;  // the first piece not sent
+  size_t next_ = 0;        // the first piece not sent
+  std::vector<Run> runs_;  // those not sent yet
+  SplicePipe pipe_;
   uint64_t added_ = 0;
   uint64_t sent_ = 0;
 };

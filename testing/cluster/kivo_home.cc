@@ -1,5 +1,6 @@
 #include "testing/cluster/kivo_home.h"
 
+#include <sys/shm.h>
 #include <unistd.h>
 
 #include <sstream>
@@ -15,7 +16,14 @@ namespace kivo::fs::standin {
 
 KivoHome::KivoHome(const std::vector<StandInCluster*>& clusters,
                    const std::map<std::string, std::string>& settings) {
-  const auto home = std::make_shared<kivo::testing::TempHome>();
+  // The file server's port is the key of the segment in which daemons count. No real port is as
+  // high as this one, and no other process has it.
+  const int statsKey = 0x4b000000 + getpid();
+  const std::shared_ptr<kivo::testing::TempHome> home(
+      new kivo::testing::TempHome, [statsKey](const kivo::testing::TempHome* made) {
+        if (const int id = shmget(statsKey, 0, 0); id >= 0) shmctl(id, IPC_RMID, nullptr);
+        delete made;
+      });
   directory_ = home;
   path_ = home->path();
 
@@ -29,6 +37,13 @@ KivoHome::KivoHome(const std::vector<StandInCluster*>& clusters,
   }
   home->Write("conf/kivo-clusters.conf", list.str());
   home->Write("conf/dbclient.conf", "");
+  home->Write("conf/yorm.conf", "yorm.server.port=" + std::to_string(statsKey) + "\n");
+  home->Write("hostname", "testhost\n");
+  home->Write("hostid", (std::ostringstream() << std::hex << statsKey << "\n").str());
+  // Notes how it was called, in server/getexportsinfo.args.
+  const char* script =
+      "#!/bin/sh\nprintf '%s\\n' \"$@\" >\"$0.new\" && mv \"$0.new\" \"$0.args\"\n";
+  chmod(home->Write("server/getexportsinfo", script).c_str(), 0755);
 
   std::ostringstream site;
   site << "<configuration>\n";

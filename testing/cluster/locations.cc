@@ -262,8 +262,6 @@ void ServeLocations(StandInCluster* c) {
   on(diva::VolumeLookupProc, LookUpVolume);
   on(diva::VolumePropertiesLookupProc, LookUpVolumeProperties);
   on(diva::VolumeContainersMapProc, ListContainers);
-  on(diva::ClusterGroupListProc,
-     Accept<diva::ClusterGroupListRequest, diva::ClusterGroupListResponse>);
   on(diva::ClusterInfoProc, GetClusterInfo);
   on(diva::GetZkConnectStringProc, GetZooKeeper);
   on(diva::ResolveUserProc, ResolveUser);

@@ -7,6 +7,7 @@
 
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
+#include "testing/cluster/daemons.h"
 #include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
 
@@ -41,6 +42,7 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
   ServeLocations(this);
   tables_ = std::make_unique<Tables>(this);
   streams_ = std::make_unique<Streams>(tables_.get());
+  daemons_ = std::make_unique<Daemons>(this);
   ServeAccess(this);
   ServeSnapshots(this);
   std::lock_guard lock(mutex);  // the first servers speak of the others

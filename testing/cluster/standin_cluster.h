@@ -28,6 +28,7 @@ inline constexpr int kFileServers = 28;  // their program
 enum Access { kReads, kChanges };
 
 class Streams;
+class Daemons;
 class Tables;
 
 class StandInCluster : public Procedures {
@@ -53,6 +54,7 @@ class StandInCluster : public Procedures {
   ScriptedPeer& server(int i) { return *servers_[i]; }
   ScriptedPeer& diva(int i) { return *divas_[i]; }
   Tables& tables() { return *tables_; }     // testing/cluster/tables/tables.h
+  Daemons& daemons() { return *daemons_; }  // testing/cluster/daemons.h
   Streams& streams() { return *streams_; }  // testing/cluster/streams/streams.h
 
   // For benchmarks: the process keeps the memory it frees. New pages can cost more than the wire
@@ -175,6 +177,7 @@ class StandInCluster : public Procedures {
 
   const Options options_;
   std::unique_ptr<Tables> tables_;
+  std::unique_ptr<Daemons> daemons_;
   std::unique_ptr<Streams> streams_;
   std::vector<std::unique_ptr<ScriptedPeer>> servers_;
   std::vector<std::unique_ptr<ScriptedPeer>> divas_;

@@ -109,7 +109,7 @@ FCClusterConfParser::FCClusterConfParser(const char* coreSitePath)
 
 FCClusterConfParser::FCClusterConfParser(const char* clusterConfPath, bool initGT,
                                          bool parseConfOptions, const char* coreSitePath)
-    : clusterConfFile_(clusterConfPath) {
+    : localConfFile_(clusterConfPath), clusterConfFile_(clusterConfPath) {
   Init(initGT, parseConfOptions, coreSitePath);
 }
 
@@ -309,6 +309,18 @@ bool FCClusterConfParser::SetNewClusterConfFile(const char* confFile) {
   }
   KTRACE(LibHdfsFCClusterConf, Info, "Cluster conf file: %s updated\n", confFile);
   return true;
+}
+
+int FCClusterConfParser::RenameGlobalClusterConfFile(const std::string& source,
+                                                     const std::string& destination) {
+  if (rename(source.c_str(), destination.c_str()) != 0) {
+    KTRACE(LibHdfsFCClusterConf, Err, "Failed to rename: %s to: %s err: %d ", source.c_str(),
+           destination.c_str(), errno);
+    return -1;
+  }
+  if (chmod(destination.c_str(), 0644) == 0) return 0;
+  KTRACE(LibHdfsFCClusterConf, Err, "Failed to chmod: %s err: %d", destination.c_str(), errno);
+  return -1;
 }
 
 int FCClusterConfParser::isFileModified() {

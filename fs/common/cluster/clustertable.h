@@ -90,6 +90,16 @@ class KIVO_EXPORT FCClusterConfParser {
   [[nodiscard]] int GetClusters(size_t num, std::vector<std::string>* names);
   // Reads another file from now on. The clusters known stay.
   bool SetNewClusterConfFile(const char* confFile);
+  // The file that it was made with, and that which it reads.
+  const std::string& LocalConfFile() const { return localConfFile_; }
+  std::string ConfFile() const;
+  // Has the default cluster tell the members of its group, so that the next refresh finds them. 0,
+  // -1 without a client of that cluster, or the status of its answer. Defined with the clients, in
+  // openfile/client_registry.cc.
+  int UpdateClustersFromGNS();
+  // Moves a file of the group into its place, for all to read. 0 or -1.
+  [[nodiscard]] static int RenameGlobalClusterConfFile(const std::string& source,
+                                                       const std::string& destination);
   // 1 when the file has changed since the last question, 0 when not, -1 when it cannot be told.
   int isFileModified();
 
@@ -121,12 +131,12 @@ class KIVO_EXPORT FCClusterConfParser {
   void Init(bool initGT, bool parseConfOptions, const char* coreSitePath);
   void ApplySetting(const char* name, const char* value);
   static std::string NameOnLine(std::string_view line);
-  std::string ConfFile() const;
   [[nodiscard]] int OpenConfFile(std::ifstream* conf) const;
   bool IsConfigured(const std::string& cluster);
   std::vector<FCClusterConfEntry*> Entries();
   FCClusterConfEntry* Append(ClusterConfEntry entry);
 
+  const std::string localConfFile_;
   mutable std::mutex clusterTableMutex_;  // guards the two below
   std::deque<FCClusterConfEntry> clusterTable_;
   std::string clusterConfFile_;

@@ -14,6 +14,7 @@
 #include "fs/common/net/ipaddr.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
 
 namespace kivo::fs {
 namespace {
@@ -41,6 +42,12 @@ void KivClient::GetVipInterfaces(ListInterfaceInfo* list, bool s3Vip) {
     device->set_netmask(Ipv4(at->ifa_netmask));
     device->set_alias(true);
   }
+}
+
+void KivClient::GetInterfaces(ListInterfaceInfo* list) const {
+  diva::FileServerRegisterRequest request;
+  cidCache_->PopulateDeviceInfo(&request);
+  list->mutable_devices()->MergeFrom(request.devices());
 }
 
 bool KivClient::IsHostStatsLocal() {

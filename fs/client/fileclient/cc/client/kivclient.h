@@ -309,6 +309,19 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   // Appends the virtual addresses of this host: those of the object store, or all others.
   static void GetVipInterfaces(ListInterfaceInfo* list, bool s3Vip);
 
+  // Appends its network devices, as a registration lists them.
+  void GetInterfaces(ListInterfaceInfo* list) const;
+
+  // ==== Daemons (registration/): see CidCache
+
+  [[nodiscard]] int RegisterPosixClient(const char* fuseMount, uint64_t* fsId, int* shutdown,
+                                        bool registerAsNfs, const char* fuse_home);
+  [[nodiscard]] int FuseHeartbeat(uint64_t fsId, int* reRegister, bool heartbeatAsNfs,
+                                  uint32_t* heartbeatInterval);
+  // Whether data may travel by RDMA: the cluster tells daemons, or a host says so.
+  void SetSupportRdmaTransport(bool val);
+  std::atomic<bool> supportRdmaTransport_ = true;
+
   // ==== Containers and the location service (location/, diva/)
 
   // Has a node of the cluster carry out an administrative command. Returns 0 when one has accepted

@@ -51,6 +51,7 @@ int StartRpc(const CommonInitOptions& options) {
       .processName = options.processName,
       .clusterName = options.clusterName,
       .isClient = true,
+      .forceDisableVmSplice = true,
       .numThreads = std::max<int>(options.numListenThreads, ClientDebugProgram::IsWanted())};
   constexpr int kBindTries = 300;
   int result = -EADDRINUSE;

@@ -40,13 +40,16 @@ struct FServer;
 struct currentUserInfo;
 
 namespace diva {
+class ClusterGroupListResponse;
 class ContainerInfo;
 class ContainerLookupResponse;
+class FileServerRegisterRequest;
 }  // namespace diva
 
 class ContainerTable;
 class DivaAccess;
 class LockedEntry;
+class Registration;
 class ServerTable;
 class SnapshotMap;
 class VolumeNames;
@@ -197,6 +200,25 @@ class CidCache {
   [[nodiscard]] int GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
                                          uint32_t* gid);
 
+  // ==== Daemons (registration/). Never two of the first two at a time
+
+  // Makes a daemon known to the cluster: under *fsId, or if that is 0 under the id of this host and
+  // mount. `fuse_home`, which may be null, holds the files "hostname" and "hostid". *shutdown is
+  // set when the daemon is to stop, which may come with the result 0.
+  [[nodiscard]] int RegisterPosixClient(const char* mntPath, uint64_t* fsId, int* shutdown,
+                                        bool registerAsNfs, const char* fuse_home);
+  // Keeps it known, and does what the cluster asks. *reregister, which may be null, is only ever
+  // set; the interval, in milliseconds, only when the cluster names one.
+  [[nodiscard]] int PosixClientHeartbeat(uint64_t fsId, int* reregister, bool heartbeatAsNfs,
+                                         uint32_t* heartbeatInterval);
+  // Appends this host's usable network devices.
+  void PopulateDeviceInfo(diva::FileServerRegisterRequest* request) const;
+  // Looks at the process's memory, see memory_guard.h. May end the process.
+  void CheckMemoryThresholds();
+  // Asks for the members of the cluster's group, and makes them known: see cluster_group.h. A
+  // failure is the reply's status.
+  diva::ClusterGroupListResponse GetCGInfoAndUpdateGlobalConf();
+
   // ==== For the client debug program. ENOENT for a container, server or DIVA that is not known
 
   [[nodiscard]] int FillCidInfo(uint32_t cid, GetCidInfoResponse* info) const;
@@ -257,6 +279,8 @@ class CidCache {
   std::string myTopology() const;
   bool PlaceIsOld() const;
 
+  static std::shared_ptr<Registration> NewRegistration(CidCache& cache);
+
   KivClient& client_;
   const std::unique_ptr<DivaAccess> divas_;
   const std::unique_ptr<ServerTable> servers_;
@@ -273,6 +297,9 @@ class CidCache {
     std::string topology;
     uint32_t lastRefreshed = 0;  // in seconds
   } place_;
+
+  // Shared only so that its type need not be known here.
+  const std::shared_ptr<Registration> registration_ = NewRegistration(*this);
 };
 
 // For how many seconds the cache trusts what it was told; 0: for ever. For all clusters.

@@ -22,6 +22,8 @@
 #include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/periodic_thread.h"
 #include "fs/common/trace/gtrace.h"
+#include "fs/common/trace/trace.h"
+#include "fs/proto/diva.pb.h"
 
 namespace kivo::fs {
 namespace {
@@ -111,7 +113,8 @@ int InitOnce(const ConnectOptions& options) {
 FCClusterConfEntry* FindCluster(const char* host, uint16_t port) {
   FCClusterConfParser& table = *ccp;
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
-  (void)table.RefreshClusters();  // what it does not find, DNS may know
+  table.UpdateClustersFromGNS();
+  (void)table.RefreshClusters();  // what they do not find, DNS may know
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
   return table.LookupClusterInDns(host) == 0 ? table.LookupCluster(host, port) : nullptr;
 }
@@ -172,6 +175,26 @@ int ReadDbClientConf() {
 }
 
 }  // namespace
+
+// The default cluster's entry is at hand, so nothing here comes back through FindCluster.
+int FCClusterConfParser::UpdateClustersFromGNS() {
+  FCClusterConfEntry* entry = GetDefaultClusterEntry();
+  if (!entry) {
+    KTRACE(LibHdfsFCClusterConf, Err, "UpdateClustersFromGNS: failed to get default cluster ");
+    return -1;
+  }
+  ClientLease client;
+  if (int err = GetClient(entry, &client, {})) {
+    KTRACE(LibHdfsFCClusterConf, Warn,
+           "UpdateClustersFromGNS: failed to get default clnt object %d ", err);
+    return -1;
+  }
+  const int status = client->cidCache_->GetCGInfoAndUpdateGlobalConf().status();
+  if (status != 0) {
+    KTRACE(LibHdfsFCClusterConf, Err, "UpdateClustersFromGNS: failed to update clusters from GNS.");
+  }
+  return status;
+}
 
 ClientLease::ClientLease(std::shared_ptr<KivClient> client) : client_(std::move(client)) {
   if (client_) ++client_->numConnected_;
