@@ -1,0 +1,31 @@
+// Gets in a caller's hands. That of one row is a multi-get of one, but for its callback.
+#pragma once
+
+#include <variant>
+#include <vector>
+
+#include "fs/client/fileclient/cc/tableapi/operation.h"
+#include "fs/client/fileclient/cc/tablerows/get.h"
+
+namespace kivo::fs {
+
+class KivoDBGetHandle final : public KivoDBOpHandle {
+ public:
+  using Callback = std::variant<hb_get_cb, hb_multiget_cb>;
+
+  explicit KivoDBGetHandle(size_t rows) : KivoDBOpHandle(PELQ_OPERATION_TYPE::GET), gets(rows) {}
+
+  [[nodiscard]] int Send(KivoDBClientHandle* client, Callback cb, void* context);
+
+  std::vector<KivoCGet> gets;  // all of one table
+
+ private:
+  int Prepare() override;
+  void Run() override;
+  void Deliver(int err) override;
+  [[nodiscard]] int NameFamilies();
+
+  Callback cb_;
+};
+
+}  // namespace kivo::fs

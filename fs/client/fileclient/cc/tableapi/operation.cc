@@ -1,0 +1,113 @@
+#include "fs/client/fileclient/cc/tableapi/operation.h"
+
+#include "fs/client/fileclient/cc/table/schema.h"
+
+namespace kivo::fs {
+
+int populate_family_ids(const KivoDBTableInode& table, KivoCRowConstraint* rc) {
+  if (rc->columnFamilies.empty()) return 0;
+  const SchemaRef schema = table.inode->schema();
+  for (KivoCColumnFamily& family : rc->columnFamilies) {
+    if (const SchemaFamily* known = schema->FindFamily(family.family)) {
+      family.id = known->id();
+    } else if (int err = table.GetFamilyId(family.family, &family.id)) {
+      KTRACE(LibHdfsApi, Err, "Could not get column family id for %s, err = %s(%d)",
+             NameText(family.family).c_str(), STRERROR(err), err);
+      KTRACE(LibHdfsApi, Err, "Could not retrieve column family ids. err=%s(%d)", STRERROR(err),
+             err);
+      return err;
+    }
+  }
+  return 0;
+}
+
+int KivoDBOpHandle::Claim() {
+  if (!inFlight_.exchange(true, std::memory_order_acquire)) return 0;
+  KTRACE(LibHdfsApi, Warn,
+         "An asynchronous operation is already in progress. The results of this operation will be "
+         "non-deterministic");
+  return EINVAL;
+}
+
+void KivoDBOpHandle::Release() {
+  pelqInode.reset();
+  inFlight_.store(false, std::memory_order_release);
+}
+
+int KivoDBOpHandle::PrepareSelection(KivoCRowConstraint* rc) {
+  if (int err = populate_family_ids(*pelqInode, rc)) return err;
+  rc->Sort();
+  rc->debugPrint();
+  return 0;
+}
+
+int KivoDBOpHandle::prepareForEnqueue(StringRef path) {
+  KivoDBConnectionHandle& connection = *pelqClient->pelqConn;
+  if (int err = connection.CheckUser()) return err;
+  if (int err = connection.getKivoTableInode(path, &pelqInode)) {
+    KTRACE(LibHdfsApi, Err, "Could not open table %s", NameText(path).c_str());
+    return err;
+  }
+  return Prepare();
+}
+
+int KivoDBOpHandle::Send(KivoDBClientHandle* client, StringRef tableName, void* context) {
+  pelqClient = client;
+  userContext = context;
+  isRetry_ = false;
+  const int refused = Guarded([&] {
+    std::string mapped;
+    StringRef path;
+    if (int err = MapTableName(tableName, &mapped, &path)) return err;
+    if (int err = prepareForEnqueue(path)) {
+      KTRACE(LibHdfsApi, Err, "%s table %s. err = %s(%d)",
+             isMutation() ? "Could not open" : "Could not prepare get request for",
+             NameText(tableName).c_str(), STRERROR(err), err);
+      return err;
+    }
+    const TableRef* mutated = isMutation() ? &pelqInode : nullptr;
+    return client->enqueueOperation(this, mutated, &ticket_) ? 0 : ENOBUFS;
+  });
+  if (refused != 0) Release();
+  return refused;
+}
+
+int KivoDBOpHandle::Reopen() {
+  const TableRef stale = pelqInode;
+  pelqClient->pelqConn->expireInode(stale);
+  const int err = prepareForEnqueue(stale->name);
+  if (err != 0) {
+    KTRACE(LibHdfsApi, Err, "Could not prepare mutation request for enqueue. err = %s(%d)",
+           STRERROR(err), err);
+    KTRACE(LibHdfsApi, Err, "Could not re-enqueue %s request. err = %s(%d)",
+           isMutation() ? "mutation" : "get", STRERROR(err), err);
+  }
+  return err;
+}
+
+void KivoDBOpHandle::doWork() {
+  int err = isRetry_ ? Reopen() : 0;
+  if (err == 0) err = ActFor(pelqInode->user, *pelqInode->kivClient);
+  if (err == 0) return Run();
+  LeftQueue();
+  Finish(err);
+}
+
+void KivoDBOpHandle::LeftQueue() {
+  if (isMutation() && !isRetry_) pelqClient->dequeueMutation(ticket_);
+}
+
+void KivoDBOpHandle::Finish(int err) {
+  if (PositiveCode(err) == ESTALE && !std::exchange(hasRetried_, true)) {
+    KTRACE(LibHdfsApi, Debug, "First try for %s failed with error: %s(%d)",
+           isMutation() ? "flush" : "get", STRERROR(err), err);
+    isRetry_ = true;
+    return KivoThreadPool::EnqueuePastLimit(this);
+  }
+  KivoDBClientHandle* const client = pelqClient;
+  const KivoDBClientHandle::Ticket ticket = ticket_;
+  Deliver(err);
+  client->operationFlushed(ticket);
+}
+
+}  // namespace kivo::fs

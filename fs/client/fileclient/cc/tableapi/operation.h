@@ -1,0 +1,67 @@
+// The one life of gets and mutations: claimed, prepared, queued, run, perhaps run again, delivered.
+#pragma once
+
+#include <atomic>
+
+#include "fs/client/fileclient/cc/tableapi/client.h"
+#include "fs/client/fileclient/cc/tablerows/cells.h"
+
+namespace kivo::fs {
+
+enum class PELQ_OPERATION_TYPE { INVAL_OP, GET, SCAN, MUTATION, REPL };
+
+// Gives each family of a selection its id, and logs a failure.
+[[nodiscard]] int populate_family_ids(const KivoDBTableInode& table, KivoCRowConstraint* rc);
+
+// Its caller's, but from a send until just before the callback the library's.
+class KivoDBOpHandle : public KivoDBHandle {
+ public:
+  bool inFlight() const { return inFlight_.load(std::memory_order_acquire); }
+
+  void doWork() final;
+
+  const PELQ_OPERATION_TYPE opType;
+
+ protected:
+  explicit KivoDBOpHandle(PELQ_OPERATION_TYPE type)
+      : KivoDBHandle(PELQ_HANDLE_TYPE::OP), opType(type) {}
+
+  // Begins a send. EINVAL while another is in flight, which goes on.
+  [[nodiscard]] int Claim();
+  // Prepares the claimed handle and queues it. After an error it is the caller's again, who has not
+  // been called back.
+  [[nodiscard]] int Send(KivoDBClientHandle* client, StringRef tableName, void* context);
+  // Ends a try, on a thread of either pool. The handle's first ESTALE opens the table anew and runs
+  // it again.
+  void Finish(int err);
+
+  // For Deliver: the handle is its caller's from now on, and must not be touched.
+  void Release();
+  // For Run of a mutation: a flush need not wait any longer before it has the buffers sent.
+  void LeftQueue();
+  bool isRetry() const { return isRetry_; }
+
+  // Fits the selections to pelqInode, with PrepareSelection.
+  [[nodiscard]] virtual int Prepare() = 0;
+  [[nodiscard]] int PrepareSelection(KivoCRowConstraint* rc);
+  // On a thread of the pool, as the connection's user. It leads to one Finish.
+  virtual void Run() = 0;
+  // Calls Release, and then the caller.
+  virtual void Deliver(int err) = 0;
+
+  KivoDBClientHandle* pelqClient = nullptr;
+  TableRef pelqInode;
+  void* userContext = nullptr;
+
+ private:
+  [[nodiscard]] int prepareForEnqueue(StringRef path);
+  [[nodiscard]] int Reopen();
+  bool isMutation() const { return opType == PELQ_OPERATION_TYPE::MUTATION; }
+
+  KivoDBClientHandle::Ticket ticket_;
+  std::atomic<bool> inFlight_ = false;
+  bool hasRetried_ = false;  // in its whole life
+  bool isRetry_ = false;
+};
+
+}  // namespace kivo::fs

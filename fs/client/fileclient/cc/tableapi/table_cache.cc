@@ -1,0 +1,158 @@
+#include "fs/client/fileclient/cc/tableapi/table_cache.h"
+
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/openfile/paths.h"
+#include "fs/client/fileclient/cc/tableapi/handle.h"
+#include "fs/client/fileclient/cc/tableops/admin.h"
+
+namespace kivo::fs {
+namespace {
+
+// Lets go of tables on the pool, so that whoever asks for one never waits for the close of another.
+class KivoDBInodeFlusherHandle final : public KivoDBHandle {
+ public:
+  static void Close(std::vector<TableRef> tables) {
+    if (tables.empty()) return;
+    KivoThreadPool::EnqueuePastLimit(new KivoDBInodeFlusherHandle(std::move(tables)));
+  }
+  void doWork() override { delete this; }
+
+ private:
+  explicit KivoDBInodeFlusherHandle(std::vector<TableRef> tables)
+      : KivoDBHandle(PELQ_HANDLE_TYPE::INODE_FLUSHER), tables_(std::move(tables)) {}
+
+  const std::vector<TableRef> tables_;
+};
+
+}  // namespace
+
+int KivoDBTableInode::GetFamilyId(StringRef family, int* id) const {
+  return AsUser(user, *kivClient, [&] { return apiCommonGetFamilyId(*inode, family, id); });
+}
+
+int OpenTableAs(const UserRef& user, KivClient& client, const std::string& path, InodeRef* table) {
+  return AsUser(user, client, [&] {
+    const int err = apiCommonOpenTable(client, path, table);
+    if (err != 0) {
+      KTRACE(LibHdfsApi, Err, "Could not open table %s. err = %s(%d)", path.c_str(), STRERROR(err),
+             err);
+    }
+    return err;
+  });
+}
+
+int MapTableName(StringRef name, std::string* mapped, StringRef* path) {
+  *path = {};
+  if (!name.empty() && name.find('\0') == name.npos) {
+    *path = name.starts_with('/') ? name : StringRef(*mapped = getTablePath(name).value_or(""));
+  }
+  if (!path->empty()) return 0;
+  KTRACE(LibHdfsApi, Err, "Table %s could not be interpretted as Kivo Table",
+         NameText(name).c_str());
+  return EINVAL;
+}
+
+// With the mutex held, if only shared.
+TableRef KivoDBTableCache::Find(StringRef path) const {
+  const auto found = lookupMap_.find(path);
+  const uint64_t now = NowMillis();
+  if (found == lookupMap_.end() || found->second->expireTime < now) return nullptr;
+  std::atomic<uint64_t>& lastUse = found->second->lastUse;
+  if (lastUse.load(std::memory_order_relaxed) != now) lastUse = now;
+  return found->second;
+}
+
+int KivoDBTableCache::getKivoTableInode(StringRef path, TableRef* table) {
+  TableRef found;
+  if (std::shared_lock shared(mutex_); (found = Find(path))) {
+    shared.unlock();
+    *table = std::move(found);
+    return 0;
+  }
+  if (KivoThreadPool::IsOnClientQueue()) return EDEADLK;
+
+  Lock lock(mutex_);
+  opened_.wait(lock, [&] { return !opening_.contains(path); });
+  found = Find(path);
+  if (found) {
+    lock.unlock();
+  } else {
+    const auto mine = opening_.emplace(path).first;
+    lock.unlock();
+    const int err = Guarded([&] { return Open(*mine, &found); });
+    lock.lock();
+    opening_.erase(mine);
+    opened_.notify_all();
+    lock.unlock();
+    if (err != 0) return err;
+  }
+  *table = std::move(found);
+  return 0;
+}
+
+int KivoDBTableCache::Open(const std::string& path, TableRef* table) {
+  auto entry = std::make_shared<KivoDBTableInode>();
+  entry->kivClient = kivClient_;
+  entry->user = user_;
+  entry->name = path;
+  if (int err = OpenTableAs(user_, *kivClient_, path, &entry->inode)) return err;
+  entry->lastUse = NowMillis();
+  entry->expireTime = entry->lastUse + std::max(ClientSettings().tableOpenThresholdSec, 0) * 1000LL;
+
+  Lock lock(mutex_);
+  TableRef aged = std::exchange(lookupMap_[path], entry);
+  std::vector<TableRef> surplus = getOverflowInodes();
+  lock.unlock();
+  if (aged) surplus.push_back(std::move(aged));
+  KivoDBInodeFlusherHandle::Close(std::move(surplus));
+  *table = std::move(entry);
+  return 0;
+}
+
+// Takes out those that are too many and that nobody uses, the longest unused first.
+std::vector<TableRef> KivoDBTableCache::getOverflowInodes() {
+  const int limit = getMaxThreadPoolQueueSize();
+  if (limit <= 0 || std::ssize(lookupMap_) <= limit) return {};
+  std::vector<TableRef> unused;
+  for (const auto& [path, table] : lookupMap_) {
+    if (table.use_count() == 1) unused.push_back(table);
+  }
+  const auto end = unused.begin() + std::min(unused.size(), lookupMap_.size() - limit);
+  std::partial_sort(unused.begin(), end, unused.end(),
+                    [](const TableRef& a, const TableRef& b) { return a->lastUse < b->lastUse; });
+  unused.erase(end, unused.end());
+  for (const TableRef& table : unused) lookupMap_.erase(table->name);
+  return unused;
+}
+
+void KivoDBTableCache::Expire(StringRef path, const KivoDBTableInode* only) {
+  TableRef expired;  // goes after the lock
+  const Lock lock(mutex_);
+  const auto found = lookupMap_.find(path);
+  if (found == lookupMap_.end() || (only && found->second.get() != only)) return;
+  expired = std::move(found->second);
+  lookupMap_.erase(found);
+}
+
+void KivoDBTableCache::expireInode(const TableRef& table) { Expire(table->name, table.get()); }
+void KivoDBTableCache::expireTable(StringRef path) { Expire(path, nullptr); }
+
+void KivoDBTableCache::shutdown() {
+  Lock lock(mutex_);
+  const auto tables = std::exchange(lookupMap_, {});
+  lock.unlock();
+  int inUse = 0;
+  for (const auto& [path, table] : tables) {
+    if (table.use_count() == 1) continue;
+    ++inUse;
+    table->inode->FlushPutBuffersNoWait();
+  }
+  if (inUse > 0) {
+    KTRACE(LibHdfsApi, Warn,
+           "The connection is being closed while there are pending mutations. There are %d tables "
+           "still ref'ed",
+           inUse);
+  }
+}
+
+}  // namespace kivo::fs

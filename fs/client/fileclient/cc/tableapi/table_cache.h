@@ -1,0 +1,75 @@
+// The tables that a connection has open.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <set>
+#include <shared_mutex>
+#include <string>
+#include <vector>
+
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/openfile/client_registry.h"
+#include "fs/client/fileclient/cc/tableapi/user.h"
+
+namespace kivo::fs {
+
+// An open table, with all that it takes to use it. Operations, scanners and results share it, and
+// the last closes it. None of its puts is buffered then: each holds it until it has ended.
+struct KivoDBTableInode {
+  ClientLease kivClient;
+  UserRef user;
+  InodeRef inode;
+  std::string name;  // its path
+  uint64_t expireTime = 0;
+  std::atomic<uint64_t> lastUse = 0;  // both in milliseconds
+
+  // Asks the cluster, for its user, if the family is not known.
+  [[nodiscard]] int GetFamilyId(StringRef family, int* id) const;
+};
+using TableRef = std::shared_ptr<KivoDBTableInode>;
+
+// Opens a table for a user, and logs a failure.
+[[nodiscard]] int OpenTableAs(const UserRef& user, KivClient& client, const std::string& path,
+                              InodeRef* table);
+
+// The path of a table that a caller names. That is the name itself, or lies in *mapped. EINVAL when
+// there is none.
+[[nodiscard]] int MapTableName(StringRef name, std::string* mapped, StringRef* path);
+
+// Any thread may use it.
+class KivoDBTableCache {
+ public:
+  KivoDBTableCache(ClientLease client, UserRef user)
+      : kivClient_(std::move(client)), user_(std::move(user)) {}
+
+  // Opens it if need be, or waits for whoever does: EDEADLK on a queue of the client.
+  [[nodiscard]] int getKivoTableInode(StringRef path, TableRef* table);
+
+  // The next to ask opens the table anew. The first leaves alone one that has taken its place.
+  void expireInode(const TableRef& table);
+  void expireTable(StringRef path);
+
+  // Lets go of all, and has the buffers sent of those that are still in use.
+  void shutdown();
+
+ private:
+  using Lock = std::unique_lock<std::shared_mutex>;
+
+  TableRef Find(StringRef path) const;
+  [[nodiscard]] int Open(const std::string& path, TableRef* table);
+  std::vector<TableRef> getOverflowInodes();
+  void Expire(StringRef path, const KivoDBTableInode* only);
+
+  const ClientLease kivClient_;
+  const UserRef user_;
+
+  std::shared_mutex mutex_;  // guards what follows
+  std::map<std::string, TableRef, std::less<>> lookupMap_;
+  std::set<std::string, std::less<>> opening_;
+  std::condition_variable_any opened_;
+};
+
+}  // namespace kivo::fs
