@@ -22,8 +22,8 @@ extern "C" {
 #define PELQ_ERR_UPSTREAM_EXISTS (-10027)
 #define PELQ_ERR_NO_REPLICATION (-10028) /* the server does not offer it */
 #define PELQ_ERR_SAME_TABLE (-10029)
-#define PELQ_ERR_BULK_LOAD (-10030)       /* the source is being loaded */
-#define PELQ_ERR_DESC_IN_USE (-10031)     /* by a call that has not called back */
+#define PELQ_ERR_BULK_LOAD (-10030)   /* the source is being loaded */
+#define PELQ_ERR_DESC_IN_USE (-10031) /* by a call that has not called back */
 #define PELQ_ERR_MULTIMASTER_WITH_EXISTING (-10034)
 #define PELQ_ERR_NO_DIRECT_COPY (-10035) /* the replica may have been added, but is not filled */
 

@@ -98,11 +98,17 @@ bool KivoThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFu
   return g_pool.load()->enqueueHandle(handle, failIfQueueFull);
 }
 
+void KivoThreadPool::EnqueuePastLimit(ClientAsyncHandle* handle) {
+  KivoThreadPool& pool = *g_pool;
+  pool.Add(std::unique_lock(pool.poolMtx_), handle);
+}
+
 void KivoThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {
   g_highPriPool.load()->enqueueHandle(handle, false);
 }
 
 int KivoThreadPool::StartWorkers(int threads) {
+  numWorkers_ = std::max(threads, 1);
   for (int i = 0; i < std::max(threads, 1); ++i) {
     if (int err = StartThread(("DBClntPool" + std::to_string(i)).c_str(), [this] { Work(); })) {
       KTRACE(Client, Err, "Error creating new worker thread[%d]", i);
@@ -127,31 +133,44 @@ bool KivoThreadPool::enqueueOrWait(bool failIfQueueFull) {
 }
 
 bool KivoThreadPool::enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull) {
-  {
-    std::unique_lock lock(poolMtx_);
-    if (!WaitForRoom(lock, failIfQueueFull)) return false;
-    asyncHandles_.push_back(handle);
-    (Statistics().*size_)++;
-  }
-  handleAvailable_.notify_one();
+  std::unique_lock lock(poolMtx_);
+  if (!WaitForRoom(lock, failIfQueueFull)) return false;
+  Add(std::move(lock), handle);
   return true;
 }
 
+void KivoThreadPool::Add(std::unique_lock<std::mutex> lock, ClientAsyncHandle* handle) {
+  asyncHandles_.push_back(handle);
+  (Statistics().*size_)++;
+  WakeOne(std::move(lock));
+}
+
+// One at a time, so that a producer of many small jobs does not pay a system call for each.
+void KivoThreadPool::WakeOne(std::unique_lock<std::mutex> lock) {
+  if (asyncHandles_.empty() || numIdle_ == 0 || std::exchange(waking_, true)) return;
+  lock.unlock();
+  handleAvailable_.notify_one();
+}
+
 // Takes jobs in batches, and tells of them when they have run: a full queue makes producers wait
-// for work done, not for work taken.
+// for work done, not for work taken. Jobs may block, so a batch is no more than a fair share.
 void KivoThreadPool::Work() {
   std::vector<ClientAsyncHandle*> batch;
   const size_t most = std::max(ClientSettings().maxThreadPoolBatchSize, 1);
   while (true) {
-    {
-      std::unique_lock lock(poolMtx_);
-      handleAvailable_.wait(lock, [this] { return !asyncHandles_.empty(); });
-      const auto end = asyncHandles_.begin() + std::min(most, asyncHandles_.size());
-      batch.assign(asyncHandles_.begin(), end);
-      asyncHandles_.erase(asyncHandles_.begin(), end);
-      if (!asyncHandles_.empty()) handleAvailable_.notify_one();
-      (Statistics().*size_) -= batch.size();
+    std::unique_lock lock(poolMtx_);
+    while (asyncHandles_.empty()) {
+      ++numIdle_;
+      handleAvailable_.wait(lock);
+      --numIdle_;
+      waking_ = false;
     }
+    const size_t share = (asyncHandles_.size() + numWorkers_ - 1) / numWorkers_;
+    const auto end = asyncHandles_.begin() + std::min(most, share);
+    batch.assign(asyncHandles_.begin(), end);
+    asyncHandles_.erase(asyncHandles_.begin(), end);
+    (Statistics().*size_) -= batch.size();
+    WakeOne(std::move(lock));
     for (ClientAsyncHandle* handle : batch) handle->doWork();
     handleServiced_.notify_all();
   }

@@ -43,6 +43,8 @@ class KivoThreadPool {
 
   // Waits while the queue is full, or then returns false. Only after Init.
   static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
+  // For what was admitted before, and for ends: whoever brings these must not wait.
+  static void EnqueuePastLimit(ClientAsyncHandle* handle);
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
 
   // The normal pool, null before Init. For callers that queue their work elsewhere but keep to its
@@ -59,15 +61,20 @@ class KivoThreadPool {
 
  private:
   bool WaitForRoom(std::unique_lock<std::mutex>& lock, bool failIfQueueFull);
+  void Add(std::unique_lock<std::mutex> lock, ClientAsyncHandle* handle);
+  void WakeOne(std::unique_lock<std::mutex> lock);
   void Work();
 
   const uint32_t maxQueueSize_;
   StatCounter ClientStats::* const size_;
 
-  std::mutex poolMtx_;  // guards asyncHandles_
+  std::mutex poolMtx_;  // guards what follows
   std::condition_variable handleAvailable_;
   std::condition_variable handleServiced_;
   std::deque<ClientAsyncHandle*> asyncHandles_;
+  size_t numWorkers_ = 0;
+  size_t numIdle_ = 0;
+  bool waking_ = false;  // one of those is on its way, and wakes the next if there is more
 };
 
 }  // namespace kivo::fs

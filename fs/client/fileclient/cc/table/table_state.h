@@ -81,6 +81,7 @@ struct TableState {
   std::atomic<uint64_t> schemaVersion = 0;
   std::atomic<uint64_t> schemaVersionPri = 0;
   std::atomic<uint64_t> lastSchemaUpdateTime = 0;
+  std::atomic<bool> enabled = true;  // a mark that programs set and read; it hinders nothing
   std::atomic<bool> json = false;
   std::atomic<bool> skarel = false;
   std::atomic<bool> wireEncryptionFromPolicies = false;

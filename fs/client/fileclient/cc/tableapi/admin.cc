@@ -201,7 +201,8 @@ KIVO_EXPORT int32_t pelq_admin_destroy(pelq_admin_t admin, hb_admin_disconnectio
 KIVO_EXPORT int32_t pelq_admin_table_create(pelq_admin_t admin, const char*, const char* name,
                                             const pelq_columndesc families[], size_t count) {
   return OnTable(admin, name, [&](KivoDBConnectionHandle& connection, const std::string& path) {
-    const bool lacksOne = families ? std::count(families, families + count, nullptr) > 0 : count > 0;
+    const bool lacksOne =
+        families ? std::count(families, families + count, nullptr) > 0 : count > 0;
     if (int err = Refuse({{lacksOne, kNoDescriptor}})) return err;
     Located table;
     int err = CreateOrFind(connection.kivClient, path, &table);

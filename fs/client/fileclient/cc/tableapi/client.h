@@ -29,15 +29,16 @@ class KivoDBClientHandle final : public KivoDBHandle,
   // *ticket is set before it runs.
   [[nodiscard]] bool enqueueOperation(ClientAsyncHandle* op, const TableRef* mutated,
                                       Ticket* ticket);
-  // Counts an operation that its owner has run elsewhere, if the pool has room or that is no matter.
+  // Counts an operation that its owner has run elsewhere, if the pool has room or that is no
+  // matter.
   [[nodiscard]] bool enqueueAsyncOp(bool failIfQueueFull);
   // Once for each mutation, when it has left the pool's queue for its buffer.
   void dequeueMutation(const Ticket& ticket);
   // Once for each operation, after its callback. The client may be gone afterwards.
   void operationFlushed(const Ticket& ticket);
 
-  // Calls back when all mutations before have ended; with `disconnect` when everything has, and then
-  // ends the client. EINVAL for a second one of those.
+  // Calls back when all mutations before have ended; with `disconnect` when everything has, and
+  // then ends the client. EINVAL for a second one of those.
   [[nodiscard]] int enqueueFlushCall(hb_client_flush_cb cb, void* context, bool disconnect);
 
   const ConnectionRef pelqConn;

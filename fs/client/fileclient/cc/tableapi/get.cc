@@ -42,7 +42,8 @@ void KivoDBGetHandle::Run() {
   Finish(err);
 }
 
-// Also gives each row its share of the replies. In a multi-get, one that can't be named fails alone.
+// Also gives each row its share of the replies. In a multi-get, one that can't be named fails
+// alone.
 int KivoDBGetHandle::NameFamilies() {
   const std::shared_ptr<Arena> replies = ShareArenas(std::exchange(gets[0].arena, nullptr));
   SchemaRef schema;
@@ -102,11 +103,11 @@ int32_t ChangeRow(pelq_get_t get, uint32_t index, Refusals refusals, Work work) 
 }
 
 int32_t SetTable(pelq_get_t get, const char* noHandle, const char* name, size_t length) {
-  return Change(get,
-                {{!get, noHandle}, {!name, "table name is NULL"}, {length == 0, "table name len is 0"}},
-                [&](KivoDBGetHandle& handle) {
-                  for (KivoCGet& row : handle.gets) row.tableName = {name, length};
-                });
+  return Change(
+      get, {{!get, noHandle}, {!name, "table name is NULL"}, {length == 0, "table name len is 0"}},
+      [&](KivoDBGetHandle& handle) {
+        for (KivoCGet& row : handle.gets) row.tableName = {name, length};
+      });
 }
 
 template <class Callback>

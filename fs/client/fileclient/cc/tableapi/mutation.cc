@@ -35,18 +35,7 @@ int KivoDBMutationHandle::Send(KivoDBClientHandle* client, hb_mutation_cb cb, vo
   return KivoDBOpHandle::Send(client, table, context);
 }
 
-int KivoDBMutationHandle::Prepare() {
-  KivoCRowConstraint& rc = kivoMut().rc;
-  if (int err = PrepareSelection(&rc)) return err;
-  for (KivoCColumnFamily& family : rc.columnFamilies) {
-    std::vector<KivoCKeyValue>& cells = family.kvs;
-    for (size_t i = 0; i < cells.size(); ++i) {
-      cells[i].firstCell = i == 0 || cells[i - 1].qualifier != cells[i].qualifier;
-      cells[i].lastCell = i + 1 == cells.size() || cells[i + 1].qualifier != cells[i].qualifier;
-    }
-  }
-  return 0;
-}
+int KivoDBMutationHandle::Prepare() { return PrepareSelection(&kivoMut().rc); }
 
 void KivoDBMutationHandle::Run() {
   kivoMut().result.reset();
@@ -242,10 +231,11 @@ KIVO_EXPORT int32_t pelq_append_create(const byte_t* row, size_t length, pelq_ap
 
 KIVO_EXPORT int32_t pelq_mutation_set_table(pelq_mutation_t mutation, const char* name,
                                             size_t length) {
-  return Change(
-      mutation, Needs::kAny,
-      {{!mutation, kNoMutation}, {!name, "table name is NULL"}, {length == 0, "table name len is 0"}},
-      [&](auto& handle) { handle.kivoMut().tableName = {name, length}; });
+  return Change(mutation, Needs::kAny,
+                {{!mutation, kNoMutation},
+                 {!name, "table name is NULL"},
+                 {length == 0, "table name len is 0"}},
+                [&](auto& handle) { handle.kivoMut().tableName = {name, length}; });
 }
 
 KIVO_EXPORT int32_t pelq_mutation_set_namespace(pelq_mutation_t mutation, const char* name,

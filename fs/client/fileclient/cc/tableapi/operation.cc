@@ -36,7 +36,7 @@ void KivoDBOpHandle::Release() {
 
 int KivoDBOpHandle::PrepareSelection(KivoCRowConstraint* rc) {
   if (int err = populate_family_ids(*pelqInode, rc)) return err;
-  rc->Sort();
+  rc->Sort(isMutation());
   rc->debugPrint();
   return 0;
 }

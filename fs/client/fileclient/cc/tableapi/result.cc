@@ -31,8 +31,9 @@ const std::vector<hb_cell_t>& KivoDBResultHandle::cells() {
   cells_.reserve(result->getCellCount());
   for (const KivoCColumnFamily& family : result->columnFamilies) {
     for (const KivoCKeyValue& kv : family.kvs) {
-      populate_hb_cell({result->rowKey, family.family, kv.qualifier, kv.getValue(), family.id, kv.ts},
-                       &cells_.emplace_back());
+      populate_hb_cell(
+          {result->rowKey, family.family, kv.qualifier, kv.getValue(), family.id, kv.ts},
+          &cells_.emplace_back());
     }
   }
   return cells_;

@@ -163,7 +163,9 @@ namespace {
 
 constexpr char kNoScanner[] = "scanner handle is NULL";
 
-KivoDBScanHandle& Handle(pelq_scanner_t scanner) { return *static_cast<KivoDBScanHandle*>(scanner); }
+KivoDBScanHandle& Handle(pelq_scanner_t scanner) {
+  return *static_cast<KivoDBScanHandle*>(scanner);
+}
 
 // Changes the description of a scan that has not begun.
 template <class Work>
@@ -198,9 +200,9 @@ using namespace kivo::fs;
 extern "C" {
 
 KIVO_EXPORT int32_t pelq_scanner_create(pelq_client_t client, pelq_scanner_t* scanner) {
-  return Checked(
-      {{!client, "client handle is NULL"}, {!scanner, "scanner pointer is NULL"}},
-      [&] { *scanner = new KivoDBScanHandle(*static_cast<KivoDBClientHandle*>(client)); });
+  return Checked({{!client, "client handle is NULL"}, {!scanner, "scanner pointer is NULL"}}, [&] {
+    *scanner = new KivoDBScanHandle(*static_cast<KivoDBClientHandle*>(client));
+  });
 }
 
 KIVO_EXPORT int32_t pelq_scanner_set_table(pelq_scanner_t scanner, const char* name,

@@ -1,0 +1,184 @@
+// The table interface for tests that want to wait. It needs nothing but the installed headers.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstring>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "include/kivo/hb.h"
+
+namespace kivo::pelq {
+
+inline const byte_t* B(std::string_view text) {
+  return reinterpret_cast<const byte_t*>(text.data());
+}
+
+struct Cell {
+  std::string family;
+  std::string qualifier;
+  std::string value;
+  int64_t ts = 0;
+  bool operator==(const Cell&) const = default;
+};
+using Cells = std::vector<Cell>;
+
+struct Row {
+  std::string key;
+  Cells cells;
+};
+
+// Copies every byte that a result shows.
+inline Row Read(hb_result_t result) {
+  const auto text = [](const byte_t* bytes, size_t size) { return std::string(bytes, bytes + size); };
+  const byte_t* key;
+  const hb_cell_t** cells;
+  size_t size, count;
+  if (hb_result_get_key(result, &key, &size) || hb_result_get_cells(result, &cells, &count)) abort();
+  Row row{text(key, size), {}};
+  for (size_t i = 0; i < count; ++i) {
+    const hb_cell_t& cell = *cells[i];
+    row.cells.push_back({text(cell.family, cell.family_len), text(cell.qualifier, cell.qualifier_len),
+                         text(cell.value, cell.value_len), cell.ts});
+  }
+  return row;
+}
+
+// The `extra` of the callbacks below. It owns the results that they bring.
+class Answer {
+ public:
+  Answer() = default;
+  ~Answer() { Reset(); }
+
+  int Wait() {
+    std::unique_lock lock(mutex_);
+    arrived_.wait(lock, [this] { return calls_ > 0; });
+    return err_;
+  }
+  int calls() const { return calls_; }
+  const std::vector<hb_result_t>& results() const { return results_; }
+  Row row(size_t index = 0) const { return Read(results_.at(index)); }
+  void Reset() {
+    for (hb_result_t result : results_) {
+      if (result) hb_result_destroy(result);
+    }
+    results_.clear();
+    calls_ = 0;
+  }
+
+  static void Ended(int32_t err, void*, void* extra) { Take(extra, err, nullptr, 0); }
+  static void OfRow(int32_t err, hb_client_t, void*, hb_result_t result, void* extra) {
+    Take(extra, err, &result, result != nullptr);
+  }
+  static void OfRows(int32_t err, hb_client_t, hb_multiget_t get, hb_result_t* rows, void* extra) {
+    Take(extra, err, rows, rows ? pelq_multiget_get_batch_size(get) : 0);
+  }
+  static void OfStep(int32_t err, hb_scanner_t, hb_result_t* rows, size_t count, void* extra) {
+    Take(extra, err, rows, count);
+  }
+
+  static inline std::atomic<uint64_t> total = 0;  // callbacks of the process
+
+ private:
+  static void Take(void* extra, int err, hb_result_t* results, size_t count) {
+    auto& self = *static_cast<Answer*>(extra);
+    ++total;
+    const std::lock_guard lock(self.mutex_);
+    self.err_ = err;
+    self.results_.assign(results, results + count);
+    ++self.calls_;
+    self.arrived_.notify_all();
+  }
+
+  std::mutex mutex_;
+  std::condition_variable arrived_;
+  std::atomic<int> calls_ = 0;
+  int err_ = 0;
+  std::vector<hb_result_t> results_;
+};
+
+// Waits for a flush or a destroy.
+template <class Call>
+int Await(Call call, void* handle) {
+  Answer answer;
+  call(handle, &Answer::Ended, &answer);
+  return answer.Wait();
+}
+
+// All that these are given must stay.
+inline hb_mutation_t NewMutation(decltype(hb_put_create) create, std::string_view table,
+                                 std::string_view key) {
+  hb_mutation_t mutation = nullptr;
+  create(B(key), key.size(), &mutation);
+  hb_mutation_set_table(mutation, table.data(), table.size());
+  return mutation;
+}
+inline hb_get_t NewGet(std::string_view table, std::string_view key) {
+  hb_get_t get = nullptr;
+  hb_get_create(B(key), key.size(), &get);
+  hb_get_set_table(get, table.data(), table.size());
+  return get;
+}
+inline hb_multiget_t NewMultiGet(std::string_view table, const std::vector<std::string>& keys) {
+  std::vector<const byte_t*> rows;
+  std::vector<size_t> sizes;
+  for (const std::string& key : keys) {
+    rows.push_back(B(key));
+    sizes.push_back(key.size());
+  }
+  hb_multiget_t get = nullptr;
+  hb_multiget_create(rows.data(), sizes.data(), keys.size(), &get);
+  hb_multiget_set_table(get, table.data(), table.size());
+  return get;
+}
+inline hb_scanner_t NewScanner(hb_client_t client, std::string_view table) {
+  hb_scanner_t scanner = nullptr;
+  hb_scanner_create(client, &scanner);
+  hb_scanner_set_table(scanner, table.data(), table.size());
+  return scanner;
+}
+inline hb_cell_t CellOf(std::string_view family, std::string_view qualifier,
+                        std::string_view value = {}, int64_t ts = INT64_MAX) {
+  const auto bytes = [](std::string_view text) { return const_cast<byte_t*>(B(text)); };
+  return {nullptr,          0, bytes(family), family.size(), bytes(qualifier), qualifier.size(),
+          bytes(value), value.size(), ts, 0, nullptr};
+}
+inline hb_put_t NewPut(std::string_view table, std::string_view key, const hb_cell_t& cell) {
+  hb_put_t put = NewMutation(hb_put_create, table, key);
+  hb_put_add_cell(put, &cell);
+  return put;
+}
+
+// Each waits for a handle's outcome, and destroys the handle.
+inline int Mutate(hb_client_t client, hb_mutation_t mutation, Row* row = nullptr) {
+  Answer answer;
+  hb_mutation_send(client, mutation, &Answer::OfRow, &answer);
+  Await(hb_client_flush, client);
+  const int err = answer.Wait();
+  hb_mutation_destroy(mutation);
+  if (row && !answer.results().empty()) *row = answer.row();
+  return err;
+}
+inline int Fetch(hb_client_t client, hb_get_t get, Row* row) {
+  Answer answer;
+  hb_get_send(client, get, &Answer::OfRow, &answer);
+  const int err = answer.Wait();
+  hb_get_destroy(get);
+  if (err == 0) *row = answer.row();
+  return err;
+}
+inline int ScanAll(hb_scanner_t scanner, std::vector<Row>* rows) {
+  int err;
+  for (Answer answer;; answer.Reset()) {
+    hb_scanner_next(scanner, &Answer::OfStep, &answer);
+    if ((err = answer.Wait()) != 0 || answer.results().empty()) break;
+    for (hb_result_t result : answer.results()) rows->push_back(Read(result));
+  }
+  Await(hb_scanner_destroy, scanner);
+  return err;
+}
+
+}  // namespace kivo::pelq
