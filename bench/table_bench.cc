@@ -10,9 +10,13 @@
 #include "bench/report.h"
 #include "fs/client/fileclient/cc/client/test_rows.h"
 #include "fs/client/fileclient/cc/table/table_settings.h"
+#include "fs/client/fileclient/cc/tableops/put.h"
+#include "fs/client/fileclient/cc/tableops/scan.h"
+#include "fs/client/fileclient/cc/tablerows/put.h"
 #include "fs/common/compress/checksum.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/tables/tables.h"
+#include "testing/table_calls.h"
 
 namespace kivo::fs {
 namespace {
@@ -56,7 +60,7 @@ class Table {
     World& world = TheWorld();
     standin::Tables& tables = world.cluster.tables();
     tables.Configure([](auto& settings) { settings.discardPuts = settings.replayReads = false; });
-    const std::string path = "/t" + std::to_string(++world.numTables);
+    path = "/t" + std::to_string(++world.numTables);
     tables.AddTable(path);
     Check(world.client->OpenTable(path, &inode));
     for (size_t i = 0; i < kBytesPerTurn / rowSize; ++i) {
@@ -88,6 +92,9 @@ class Table {
     Check(reply->status());
   }
 
+  static hb_client_t CClient() { return TheWorld().cClient; }
+
+  std::string path;
   InodeRef inode;
   TabletRef tablet;
   RpcBinding* server;
@@ -98,10 +105,14 @@ class Table {
     World() {
       standin::StandInCluster::KeepFreedMemory();
       client = bench::OpenClient();
+      hb_connection_t connection;
+      Check(hb_connection_create(nullptr, nullptr, &connection));
+      Check(hb_client_create(connection, &cClient));
     }
     standin::StandInCluster cluster;
     standin::KivoHome home{{&cluster}};
     std::shared_ptr<KivClient> client;
+    hb_client_t cClient = nullptr;
     int numTables = 0;
   };
   static World& TheWorld() {
@@ -199,6 +210,118 @@ void Get(benchmark::State& state) {
   bench::Report(state, {.value = 1 / ratio, .atMost = 1.15});
 }
 BENCHMARK(Get)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// ---- The C interface beside the operations that it calls, with rows of 100 bytes
+
+void CPuts(benchmark::State& state) {
+  Table table(100);
+  const size_t count = table.rows.size();
+  const std::string value(100 - kRowOverhead, 'v');
+  const auto direct = [&] {
+    std::deque<KivoCPut> puts;
+    for (const EncodedRow& row : table.rows) {
+      KivoCPut& put = puts.emplace_back(TYPE_PUT_ROW_ASYNC, StringRef(row.bytes).substr(0, 9));
+      Check(put.addCell("f", "q", value, KivoCKeyValue::kLatest));
+      put.rc.columnFamilies[0].id = 1;
+      put.setCallBackMethod([](int err, void*) { Check(err); });
+      ApiCommonPut* const one = &put;
+      Check(apiCommonPutOrDelete({&one, 1}, *table.inode));
+    }
+    Check(apiCommonFlushPuts(*table.inode));
+  };
+  const double ratio =
+      Compare(state, direct, [&] { Check(pelq::PutMany(table.CClient(), table.path, 0, count)); });
+  state.SetItemsProcessed(state.iterations() * count);
+  bench::Report(state, {.value = ratio, .atLeast = 0.5});
+}
+BENCHMARK(CPuts)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+void CGets(benchmark::State& state) {
+  constexpr int kGets = 1000;
+  Table table(100);
+  std::vector<std::string> keys;
+  for (int i = 0; i < 100; ++i) keys.push_back(KeyOf(i * 7));
+  auto request = table.NewRequest<GetRequest>();
+  request.add_keys()->set_key(keys[0]);
+  const auto bare = [&] {
+    for (int i = 0; i < kGets; ++i) {
+      Arena arena;
+      iovec bytes;
+      GetResponse reply;
+      Check(table.inode->client().DBGetRPC(*table.inode, table.tablet->fid, &request, &reply,
+                                           &bytes, &arena));
+    }
+  };
+  const auto together = [&](int inFlight) {
+    std::vector<pelq::Answer> answers(inFlight);
+    std::vector<hb_get_t> gets(inFlight);
+    for (int done = 0; done < kGets; done += inFlight) {
+      for (int i = 0; i < inFlight; ++i) {
+        gets[i] = pelq::NewGet(table.path, keys[0]);
+        hb_get_send(table.CClient(), gets[i], &pelq::Answer::OfRow, &answers[i]);
+      }
+      for (int i = 0; i < inFlight; ++i) {
+        Check(answers[i].Wait());
+        answers[i].Reset();
+        hb_get_destroy(gets[i]);
+      }
+    }
+  };
+  const auto multi = [&] {
+    for (size_t done = 0; done < kGets; done += keys.size()) {
+      pelq::Answer answer;
+      hb_multiget_t get = pelq::NewMultiGet(table.path, keys);
+      hb_multiget_send(table.CClient(), get, &pelq::Answer::OfRows, &answer);
+      Check(answer.Wait());
+      hb_multiget_destroy(get);
+    }
+  };
+  multi();
+  double ofBare = 0, ofOne = 0, ofMany = 0, ofMulti = 0;
+  for (auto _ : state) {
+    ofBare += Seconds(bare);
+    ofOne += Seconds([&] { together(1); });
+    ofMany += Seconds([&] { together(kGets); });
+    ofMulti += Seconds(multi);
+  }
+  bench::Report(state, {{.value = ofOne / ofBare, .atMost = 2, .name = "one at a time"},
+                        {.value = ofOne / ofMany, .atLeast = 3, .name = "1000 in flight"},
+                        {.value = ofOne / ofMulti, .atLeast = 10, .name = "multi-get of 100"}});
+}
+BENCHMARK(CGets)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+void CScan(benchmark::State& state) {
+  Table table(100);
+  const auto direct = [&] {
+    Scanner scanner;
+    Check(scanner.Init(*table.inode, "", "", {}));
+    size_t seen = 0;
+    for (int count = 1; count > 0; seen += count) {
+      std::vector<KivoCResult> rows(100);
+      std::array<ApiCommonResult*, 100> toFill;
+      for (size_t i = 0; i < rows.size(); ++i) toFill[i] = &rows[i];
+      Check(apiCommonScanNext(toFill, scanner, &count));
+    }
+    Check(seen != table.rows.size());
+  };
+  const double ratio = Compare(state, direct, [&] {
+    Check(pelq::CountCells(table.CClient(), table.path) != table.rows.size());
+  });
+  state.SetItemsProcessed(state.iterations() * table.rows.size());
+  bench::Report(state, {.value = ratio, .atLeast = 0.6});
+}
+BENCHMARK(CScan)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// KIVO_BENCH_ROWS in the environment makes it shorter.
+void CMemory(benchmark::State& state) {
+  double before = 1, after = 0;
+  for (auto _ : state) {
+    FILE* program = popen(TABLE_MEMORY " $KIVO_BENCH_ROWS", "r");
+    Check(!program || fscanf(program, "%lf %lf", &before, &after) != 2 || pclose(program) != 0);
+  }
+  bench::Report(state, {.value = after / before, .atMost = 1.2});
+}
+BENCHMARK(CMemory)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace kivo::fs

@@ -118,14 +118,18 @@ int main(void) {
   pelq_get_create(TEXT("row004711"), &get);
   pelq_get_set_table(get, kTable, strlen(kTable));
   pelq_get_send(client, get, OnRow, NULL);
-  Done(Wait() ? answer : pelq_result_get_cell(rows[0], TEXT("about"), TEXT("name"), &cell), "Get one");
+  Done(Wait() ? answer : pelq_result_get_cell(rows[0], TEXT("about"), TEXT("name"), &cell),
+       "Get one");
   printf("    row004711 is %.*s\n", (int)cell->value_len, (const char*)cell->value);
   pelq_result_destroy(rows[0]);
   pelq_get_destroy(get);
 
   pelq_increment_t increment;
-  const hb_cell_t counter = {.family = (byte_t*)"counts", .family_len = 6,
-                             .qualifier = (byte_t*)"visits", .qualifier_len = 6, .ts = INT64_MAX};
+  const hb_cell_t counter = {.family = (byte_t*)"counts",
+                             .family_len = 6,
+                             .qualifier = (byte_t*)"visits",
+                             .qualifier_len = 6,
+                             .ts = INT64_MAX};
   pelq_increment_create(TEXT("row004711"), &increment);
   pelq_mutation_set_table(increment, kTable, strlen(kTable));
   pelq_increment_add_column(increment, &counter, 42);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <charconv>
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
@@ -33,16 +34,20 @@ struct Row {
 
 // Copies every byte that a result shows.
 inline Row Read(hb_result_t result) {
-  const auto text = [](const byte_t* bytes, size_t size) { return std::string(bytes, bytes + size); };
+  const auto text = [](const byte_t* bytes, size_t size) {
+    return std::string(bytes, bytes + size);
+  };
   const byte_t* key;
   const hb_cell_t** cells;
   size_t size, count;
-  if (hb_result_get_key(result, &key, &size) || hb_result_get_cells(result, &cells, &count)) abort();
+  if (hb_result_get_key(result, &key, &size) || hb_result_get_cells(result, &cells, &count))
+    abort();
   Row row{text(key, size), {}};
   for (size_t i = 0; i < count; ++i) {
     const hb_cell_t& cell = *cells[i];
-    row.cells.push_back({text(cell.family, cell.family_len), text(cell.qualifier, cell.qualifier_len),
-                         text(cell.value, cell.value_len), cell.ts});
+    row.cells.push_back({text(cell.family, cell.family_len),
+                         text(cell.qualifier, cell.qualifier_len), text(cell.value, cell.value_len),
+                         cell.ts});
   }
   return row;
 }
@@ -143,8 +148,17 @@ inline hb_scanner_t NewScanner(hb_client_t client, std::string_view table) {
 inline hb_cell_t CellOf(std::string_view family, std::string_view qualifier,
                         std::string_view value = {}, int64_t ts = INT64_MAX) {
   const auto bytes = [](std::string_view text) { return const_cast<byte_t*>(B(text)); };
-  return {nullptr,          0, bytes(family), family.size(), bytes(qualifier), qualifier.size(),
-          bytes(value), value.size(), ts, 0, nullptr};
+  return {nullptr,
+          0,
+          bytes(family),
+          family.size(),
+          bytes(qualifier),
+          qualifier.size(),
+          bytes(value),
+          value.size(),
+          ts,
+          0,
+          nullptr};
 }
 inline hb_put_t NewPut(std::string_view table, std::string_view key, const hb_cell_t& cell) {
   hb_put_t put = NewMutation(hb_put_create, table, key);
@@ -179,6 +193,57 @@ inline int ScanAll(hb_scanner_t scanner, std::vector<Row>* rows) {
   }
   Await(hb_scanner_destroy, scanner);
   return err;
+}
+
+// Puts so many rows of 100 bytes into the family f, with up to 5,000 in flight. Returns how many
+// failed.
+inline int PutMany(hb_client_t client, std::string_view table, size_t first, size_t count) {
+  constexpr size_t kHalf = 2500, kKey = 9;
+  const std::string value(77, 'v');
+  std::vector<char> keys(2 * kHalf * kKey, '0');
+  std::atomic<int> failed = 0;
+  const auto stored = [](int32_t err, hb_client_t, hb_put_t put, hb_result_t, void* failed) {
+    if (err != 0) ++*static_cast<std::atomic<int>*>(failed);
+    hb_mutation_destroy(put);
+  };
+  Answer flushed[2];
+  for (size_t done = 0, turn = 0; done < count; ++turn) {
+    if (turn >= 2) flushed[turn % 2].Wait();
+    flushed[turn % 2].Reset();
+    for (size_t i = 0; i < kHalf && done < count; ++i, ++done) {
+      char* const key = &keys[(turn % 2 * kHalf + i) * kKey];
+      std::to_chars(key, key + kKey, 100'000'000 + first + done);
+      hb_mutation_send(client, NewPut(table, {key, kKey}, CellOf("f", "q", value)), stored,
+                       &failed);
+    }
+    hb_client_flush(client, &Answer::Ended, &flushed[turn % 2]);
+  }
+  Await(hb_client_flush, client);
+  return failed;
+}
+
+// Looks at the cells of all rows. Returns how many there are; 0 after an error.
+inline size_t CountCells(hb_client_t client, std::string_view table) {
+  struct Count {
+    static void Step(int32_t err, hb_scanner_t scanner, hb_result_t* rows, size_t size,
+                     void* extra) {
+      Count& self = *static_cast<Count*>(extra);
+      for (size_t i = 0, count; i < size; ++i) {
+        const hb_cell_t** cells;
+        if (hb_result_get_cells(rows[i], &cells, &count) == 0) self.cells += count;
+        hb_result_destroy(rows[i]);
+      }
+      if (size == 0) return Answer::Ended(err, scanner, &self.ended);
+      hb_scanner_next(scanner, &Step, extra);
+    }
+    size_t cells = 0;
+    Answer ended;
+  } count;
+  hb_scanner_t scanner = NewScanner(client, table);
+  hb_scanner_next(scanner, &Count::Step, &count);
+  const int err = count.ended.Wait();
+  Await(hb_scanner_destroy, scanner);
+  return err == 0 ? count.cells : 0;
 }
 
 }  // namespace kivo::pelq

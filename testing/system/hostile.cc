@@ -22,6 +22,7 @@
 #include "testing/cluster/tables/tables.h"
 #include "testing/damage.h"
 #include "testing/seal.h"
+#include "testing/table_calls.h"
 
 using kivo::fs::standin::Damage;
 using kivo::fs::standin::StandInCluster;
@@ -208,6 +209,53 @@ class User {
     return client->ScanKV(fid, "kv", nullptr, nullptr, 0, false, &list) == 0;
   }
 
+  // The same through the C interface.
+  bool UseTableApi() {
+    using namespace kivo::pelq;  // NOLINT
+    hb_connection_t connection;
+    hb_client_t client;
+    hb_admin_t admin;
+    if (hb_connection_create(nullptr, nullptr, &connection) != 0) return false;
+    hb_client_create(connection, &client);
+    hb_admin_create(connection, &admin);
+    const std::string key = kivo::fs::test::KeyOf(Below(100));
+    const hb_cell_t counter = CellOf("f", "count");
+    std::vector<Row> rows(1);
+    const auto increment = [&] {
+      hb_increment_t handle = NewMutation(hb_increment_create, "/table", key);
+      hb_increment_add_column(handle, &counter, 1);
+      return Mutate(client, handle, &rows[0]);
+    };
+    const auto list = [&] {
+      Answer answer;
+      hb_admin_repl_list_replica(admin, "/table", false, &ReadListing, &answer);
+      return answer.Wait();
+    };
+    const int kind = Below(5);
+    const int err = kind == 0   ? Fetch(client, NewGet("/table", key), &rows[0])
+                    : kind == 1 ? ScanAll(NewScanner(client, "/table"), &rows)
+                    : kind == 2 ? Mutate(client, NewPut("/table", key, CellOf("f", "q", key)))
+                    : kind == 3 ? increment()
+                                : list();
+    Await(hb_client_destroy, client);
+    Await(hb_admin_destroy, admin);
+    hb_connection_destroy(connection);
+    return err == 0;
+  }
+  static void ReadListing(int32_t err, hb_admin_t admin, const char*, hb_repl_desc_iter_t iter,
+                          bool, void* answer) {
+    for (hb_repl_desc_t entry; iter && hb_repl_next_desc(iter, &entry) == 0 && entry;) {
+      char* text;
+      hb_repl_column_t* columns;
+      size_t count;
+      hb_repl_desc_get_table(entry, &text);
+      hb_repl_desc_get_uuid(entry, &text);
+      hb_repl_get_column_list(entry, &columns, &count);
+      hb_repl_desc_destroy(entry);
+    }
+    kivo::pelq::Answer::Ended(err, admin, answer);
+  }
+
   const char* path() const { return path_.c_str(); }
 
   const std::vector<std::pair<const char*, std::function<bool()>>> calls_ = {
@@ -215,6 +263,9 @@ class User {
       {kTableCall, [this] { return UseTable(); }},
       {kTableCall, [this] { return UseTable(); }},
       {"key-value store", [this] { return UseKvStore(); }},
+      {kTableCall, [this] { return UseTableApi(); }},
+      {kTableCall, [this] { return UseTableApi(); }},
+      {kTableCall, [this] { return UseTableApi(); }},
       {"open", [this] { return Open(); }},
       {"open", [this] { return Open(); }},
       {"read", [this] { return Read(false); }},
@@ -292,6 +343,11 @@ int main(int argc, char** argv) {
   AddLinks(cluster, "/", {"a", "/link1", "/kivo/other/a"});
   AddLinks(cluster, "/volume", {"../link2", "b/../link1/a"});
   cluster.tables().AddTable("/table", {.splits = {"k00000030", "k00000060"}, .wireSecure = true});
+  cluster.tables().ChangeSchema(cluster.tables().Find("/table"), [](Schema& schema) {
+    kivo::fs::TableReplicaDesc& replica = schema.replicas.emplace_back();
+    replica.set_tableuuid(NewUuid());
+    replica.add_qualifiers()->set_family(1);
+  });
   const KivoHome home(
       {&cluster, &other},
       {{"fs.kivo.hardmount", "false"}, {"fs.kivo.io.remoteonly", seed % 8 < 4 ? "true" : "false"}});

@@ -49,8 +49,9 @@ struct Selection {
     Cells cells;
     for (const auto& [column, values] : state) {
       const auto family = columns.find(column.first);
-      if (family == columns.end() ? !columns.empty()
-                                  : !family->second.empty() && !family->second.contains(column.second)) {
+      if (family == columns.end()
+              ? !columns.empty()
+              : !family->second.empty() && !family->second.contains(column.second)) {
         continue;
       }
       for (int left = versions; const auto& [ts, value] : values) {
@@ -196,7 +197,8 @@ class User {
       }
       rows_[p.key] = p.after;
       Expect(p.answer.results().size() == p.newValue.has_value(), "wrong result for", p.key);
-      Expect(!p.newValue || p.answer.row().cells.at(0).value == p.newValue, "wrong value of", p.key);
+      Expect(!p.newValue || p.answer.row().cells.at(0).value == p.newValue, "wrong value of",
+             p.key);
     }
   }
 
@@ -254,8 +256,9 @@ class User {
       more = !answer.results().empty();
       for (hb_result_t result : answer.results()) {
         Row row = Read(result);
-        Expect(row.key >= start && row.key < stop && (seen.empty() || row.key > seen.rbegin()->first),
-               "a scan is out of order at", row.key);
+        Expect(
+            row.key >= start && row.key < stop && (seen.empty() || row.key > seen.rbegin()->first),
+            "a scan is out of order at", row.key);
         seen[row.key] = std::move(row.cells);
       }
     }

@@ -82,9 +82,11 @@ class ReplTest : public ApiTest {
 };
 
 TEST_F(ReplTest, ColumnTextsAddUp) {
-  for (const char* text : {"b:x", "b", "ab", "ab:y", "a:y", "a:x:z", "a:w", "c:only"}) AddColumn(text);
+  for (const char* text : {"b:x", "b", "ab", "ab:y", "a:y", "a:x:z", "a:w", "c:only"})
+    AddColumn(text);
   hb_repl_desc_add_column(desc, "d:cut", 1);
-  for (const char* text : {"a:w", "c:only"}) EXPECT_EQ(hb_repl_desc_remove_column(desc, text, 9), 0);
+  for (const char* text : {"a:w", "c:only"})
+    EXPECT_EQ(hb_repl_desc_remove_column(desc, text, 9), 0);
   for (const char* text : {"c", "b:x", "a:", ""}) {
     EXPECT_EQ(hb_repl_desc_remove_column(desc, text, 9), PELQ_ERR_NO_SUCH_COLUMN);
   }
@@ -154,7 +156,8 @@ TEST_F(ReplTest, UpstreamsAndTheAutomaticSetUpGoInTheUsersName) {
   hb_connection_destroy(others);
 
   ASSERT_EQ(Do(hb_admin_repl_add_upstream), 0);
-  EXPECT_EQ(other.tables().SchemaOf(otherFid)->upstreams.at(0).tableuuid(), tables.SchemaOf(fid)->uuid);
+  EXPECT_EQ(other.tables().SchemaOf(otherFid)->upstreams.at(0).tableuuid(),
+            tables.SchemaOf(fid)->uuid);
   ASSERT_EQ(List(kReplica, true), 0);
   char* table;
   bool on;
@@ -203,11 +206,13 @@ TEST_F(ReplTest, EachFailureHasItsCode) {
       {-10024, [&] { return hb_repl_desc_set_newreplica(desc, "/missing"), edit(); }},
       {-10025, [&] { return AddColumn("x"), edit(); }},
       {-10025, [&] { return AddColumn(""), add(); }},
-      {-10030, [&] {
+      {-10030,
+       [&] {
          tables.ChangeSchema(fid, [](auto& schema) { schema.attr.set_bulkload(true); });
          return add();
        }},
-      {-10034, [&] {
+      {-10034,
+       [&] {
          hb_repl_desc_set_multimaster(desc, true);
          hb_repl_desc_set_use_existing_replica(desc, true);
          return setUp();

@@ -130,9 +130,9 @@ TEST_F(ApiTest, CallbacksResendFlushAndDestroy) {
 TEST_F(ApiTest, AFullPoolRefusesSendsButNoRetryAndNoEnd) {
   ASSERT_EQ(Put("a"), 0);
   fid = tables.AddTable("/t", {.families = {"g", "f"}});  // the connection's is stale
-  hb_put_t puts[4] = {NewPut("/t", "b", CellOf("f", "q", "v")), NewMutation(hb_put_create, "/t", "c"),
-                      NewPut("/t", "d", CellOf("f", "q", "v")),
-                      NewPut("/t", "e", CellOf("f", "q", "v"))};
+  hb_put_t puts[4] = {
+      NewPut("/t", "b", CellOf("f", "q", "v")), NewMutation(hb_put_create, "/t", "c"),
+      NewPut("/t", "d", CellOf("f", "q", "v")), NewPut("/t", "e", CellOf("f", "q", "v"))};
   hb_get_t get = NewGet("/t", "a");
   hb_scanner_t scanner = NewScanner(client, "/t");
   Answer stored[4], got, twice, stepped, flushed, closed, destroyed, adminGone;
@@ -237,15 +237,19 @@ TEST_F(ApiTest, RefusedArgumentsAreLogged) {
   const std::tuple<Way, const char*, std::function<int()>> cases[] = {
       {kReturned, "row key is NULL", [&] { return hb_put_create(nullptr, 0, nullptr); }},
       {kReturned, "row key len is 0", [&] { return hb_get_create(q, 0, &out); }},
-      {kReturned, "row key at idx 1 is NULL", [&] { return hb_multiget_create(keys, sizes, 2, &out); }},
-      {kReturned, "Incorrect enumeration type: 6", [&] { return pelq_put_create_common(q, 1, &out, 6); }},
+      {kReturned, "row key at idx 1 is NULL",
+       [&] { return hb_multiget_create(keys, sizes, 2, &out); }},
+      {kReturned, "Incorrect enumeration type: 6",
+       [&] { return pelq_put_create_common(q, 1, &out, 6); }},
       {kReturned, "value len is 0", [&] { return hb_put_add_column(put, "f", 1, q, 1, q, 0); }},
       {kReturned, "value is NULL", [&] { return hb_put_add_cell(put, &hollow); }},
       {kReturned, "this mutation type", [&] { return hb_put_add_cell(increment, &cell); }},
       {kReturned, "this mutation type", [&] { return hb_increment_add_column(put, &cell, 1); }},
       {kReturned, "this mutation type", [&] { return hb_delete_add_column(put, f, 1, q, 1, 1); }},
-      {kReturned, "Cannot set bufferable", [&] { return hb_mutation_set_bufferable(increment, 0); }},
-      {kReturned, "cells <= specific", [&] { return hb_delete_add_column_exact(del, f, 1, q, 1, -1); }},
+      {kReturned, "Cannot set bufferable",
+       [&] { return hb_mutation_set_bufferable(increment, 0); }},
+      {kReturned, "cells <= specific",
+       [&] { return hb_delete_add_column_exact(del, f, 1, q, 1, -1); }},
       {kReturned, "cannot be negative", [&] { return hb_multiget_set_timestamp(none, 7, -1); }},
       {kReturned, "index out of bounds", [&] { return hb_multiget_set_timestamp(none, 0, 1); }},
       {kReturned, "timestamp is too large", [&] { return hb_get_set_timestamp(get, INT64_MAX); }},
@@ -254,12 +258,15 @@ TEST_F(ApiTest, RefusedArgumentsAreLogged) {
       {kReturned, "cannot be <= min", [&] { return hb_scanner_set_timerange(scanner, 5, 5); }},
       {kReturned, "scanner in scanner", [&] { return pelq_scanner_set_next_row(scanner, q, 1); }},
       {kReturned, "result handle is NULL", [&] { return hb_result_destroy(nullptr); }},
-      {kReturned, "descriptor handle is NULL", [&] { return hb_admin_table_create(admin, "", "/n", &out, 1); }},
-      {kReturned, "user id for the user", [&] { return hb_connection_create_as_user(0, 0, "?", &out); }},
+      {kReturned, "descriptor handle is NULL",
+       [&] { return hb_admin_table_create(admin, "", "/n", &out, 1); }},
+      {kReturned, "user id for the user",
+       [&] { return hb_connection_create_as_user(0, 0, "?", &out); }},
       {kReturned, "callback is NULL", [&] { return hb_mutation_send(client, put, nullptr, &a); }},
       {kCalledBack, "client handle is NULL", [&] { return hb_client_flush(nullptr, a.Ended, &a); }},
       {kCalledBack, "admin handle is NULL", [&] { return hb_admin_destroy(nullptr, a.Ended, &a); }},
-      {kCalledBack, "table name not set", [&] { return hb_mutation_send(client, nameless, a.OfRow, &a); }},
+      {kCalledBack, "table name not set",
+       [&] { return hb_mutation_send(client, nameless, a.OfRow, &a); }},
       {kCalledBack, "beside its cells", [&] { return hb_mutation_send(client, del, a.OfRow, &a); }},
       {kCalledBack, "interpretted", [&] { return hb_get_send(client, get, a.OfRow, &a); }},
       {kCalledBack, "has no rows", [&] { return hb_multiget_send(client, none, a.OfRows, &a); }},
@@ -277,7 +284,8 @@ TEST_F(ApiTest, RefusedArgumentsAreLogged) {
     EXPECT_NE(log.Take().find(text), std::string::npos);
     EXPECT_EQ(out, nullptr);
   }
-  for (void* mutation : {put, nameless, del, increment}) EXPECT_EQ(hb_mutation_destroy(mutation), 0);
+  for (void* mutation : {put, nameless, del, increment})
+    EXPECT_EQ(hb_mutation_destroy(mutation), 0);
   for (void* read : {get, none}) EXPECT_EQ(hb_get_destroy(read), 0);
   hb_scanner_destroy(scanner, nullptr, nullptr);
 
@@ -465,7 +473,8 @@ TEST_F(ApiTest, TheCacheKeepsTablesInUseAndDropsTheLongestUnused) {
 TEST(Logging, LinesAreFormattedAndCut) {
   Log log;
   hb_log_message(HBASE_LOG_LEVEL_WARN, 7, "file.c", "main", hb_format_log_message("%d rows", 3));
-  EXPECT_EQ(log.Take().substr(23), " WARN  " + std::to_string(getpid()) + "@file.c(main#7): 3 rows\n");
+  EXPECT_EQ(log.Take().substr(23),
+            " WARN  " + std::to_string(getpid()) + "@file.c(main#7): 3 rows\n");
   const std::string text(5000, 'x');
   EXPECT_EQ(hb_format_log_message("%s", text.c_str()), text.substr(0, 4085) + "...(00914)");
   EXPECT_EQ(hb_format_log_message("%.4095s", text.c_str()), text.substr(0, 4095));
