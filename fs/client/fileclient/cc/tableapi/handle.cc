@@ -9,7 +9,7 @@ int Refuse(Refusals refusals) {
   if (IsForkedChild()) return ENOTCONN;
   for (const Refusal& refusal : refusals) {
     if (!refusal.applies) continue;
-    KTRACE(LibHdfsApi, Err, "%s", refusal.text);
+    KTRACE(LibHdfsApi, Err, refusal.text, "");  // as an argument it would be cut short
     return EINVAL;
   }
   return 0;

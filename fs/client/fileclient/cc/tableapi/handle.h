@@ -46,7 +46,7 @@ inline constexpr char kTimeTooLarge[] = "timestamp is too large";
 
 struct Refusal {
   bool applies;
-  const char* text;
+  const char* text;  // a literal without a percent sign
 };
 using Refusals = std::initializer_list<Refusal>;
 

@@ -186,7 +186,8 @@ TEST_F(ReplTest, EachFailureHasItsCode) {
   const auto edit = [&] { return Do(hb_admin_repl_edit_replica); };
   const auto setUp = [&] { return Do(hb_admin_repl_auto_setup); };
   const auto answer = [&](int procedure, int status) {
-    cluster.Inject(kTableServers, procedure, Fault::Status(status));
+    cluster.Inject(kTableServers, procedure,
+                   status == ENOSYS ? Fault::Reject(2) : Fault::Status(status));
   };
   const std::pair<int, std::function<int()>> cases[] = {
       {-10020, [&] { return List("/kivo/standin", false); }},
@@ -198,7 +199,7 @@ TEST_F(ReplTest, EachFailureHasItsCode) {
       {-10029, [&] { return Do(hb_admin_repl_remove_replica, "/t", "/kivo/standin/t"); }},
       {EINVAL, [&] { return Do(hb_admin_repl_add_upstream, nullptr); }},
       {-10027, [&] { return Do(hb_admin_repl_add_upstream), Do(hb_admin_repl_add_upstream); }},
-      {-10028, [&] { return answer(TableReplicaAddProc, ENOSYS), add(); }},
+      {-10028, [&] { return answer(TableReplicaEditProc, ENOSYS), edit(); }},
       {EACCES, [&] { return answer(GetTableSchemaProc, EACCES), add(); }},
       {EACCES, [&] { return answer(TableReplicaAddWithCopyProc, EACCES), setUp(); }},
       {-10035, setUp},
@@ -218,7 +219,7 @@ TEST_F(ReplTest, EachFailureHasItsCode) {
          return setUp();
        }},
   };
-  for (int i = 0; const auto& [code, call] : cases) EXPECT_EQ(call(), code) << "case " << i++;
+  for (const auto& [code, call] : cases) EXPECT_EQ(call(), code);
 }
 
 TEST_F(ReplTest, AnAdminEndsAfterItsOperations) {

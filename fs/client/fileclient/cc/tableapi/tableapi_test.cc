@@ -197,7 +197,7 @@ TEST_F(ApiTest, AFlushWaitsOnlyForWhatCameBefore) {
   Answer firstStored, firstFlushed, secondStored, secondFlushed;
   hb_mutation_send(client, first, &Answer::OfRow, &firstStored);
   gate.Close();
-  hb_admin_table_expire(admin, nullptr, "/t");
+  pelq_admin_table_expire(admin, nullptr, "/t");
   hb_put_t second = NewPut("/u", "b", CellOf("f", "q", "v"));
   EXPECT_EQ(firstStored.calls(), 0);
   hb_client_flush(client, &Answer::Ended, &firstFlushed);
@@ -248,7 +248,7 @@ TEST_F(ApiTest, RefusedArgumentsAreLogged) {
       {kReturned, "this mutation type", [&] { return hb_delete_add_column(put, f, 1, q, 1, 1); }},
       {kReturned, "Cannot set bufferable",
        [&] { return hb_mutation_set_bufferable(increment, 0); }},
-      {kReturned, "cells <= specific",
+      {kReturned, "<= specific timestamp marked for deletion",
        [&] { return hb_delete_add_column_exact(del, f, 1, q, 1, -1); }},
       {kReturned, "cannot be negative", [&] { return hb_multiget_set_timestamp(none, 7, -1); }},
       {kReturned, "index out of bounds", [&] { return hb_multiget_set_timestamp(none, 0, 1); }},
@@ -351,9 +351,10 @@ TEST_F(ApiTest, EveryRequestIsItsConnectionsUsers) {
     }
   }
   int lookups = 0;
-  for (const auto& lookup : cluster.requests<LookupRequest>(standin::kFileServers, LookupProc)) {
+  for (const auto& lookup :
+       cluster.requests<PathWalkPlusRequest>(standin::kFileServers, PathWalkPlusProc)) {
     for (const User& user : users) {
-      if ("/" + lookup.name() != user.table) continue;
+      if ("/" + lookup.pathcomponents(0) != user.table) continue;
       EXPECT_EQ(lookup.creds().uid(), user.uid);
       ++lookups;
     }
@@ -399,7 +400,7 @@ TEST_F(ApiTest, AScanGoesOnAfterAFailedFetchAndSkipsAhead) {
 
   // A row that can't be named leaves no silent gap.
   cluster.Inject(kTableServers, ScanProc, Fault::Alter<ScanResponse>([](auto& reply, auto&) {
-                   reply.mutable_rows(1)->mutable_families(0)->set_id(9);
+                   reply.mutable_rows(1)->mutable_values(0)->set_id(9);
                  }));
   scanner = NewScanner(client, "/t");
   EXPECT_EQ(step(), "0a");
