@@ -35,15 +35,25 @@ void LargePagePool::BulkAlloc(int numPages, uint64_t* pages, int* numGiven, Call
 void LargePagePool::BulkFree(int numPages, const uint64_t* pages) {
   std::lock_guard lock(poolLock_);
   for (int i = 0; i < numPages; ++i) {
-    const uint64_t offset = pages[i] - poolBase_;
-    const uint64_t number = offset / kPageSize;
-    if (offset % kPageSize != 0 || number >= isLent_.size() || !isLent_[number]) {
+    if (!IsLentLocked(pages[i])) {
       KTRACE(Client, Err, "BulkFree: %#lx is not a large page in use", pages[i]);
       continue;
     }
+    const uint64_t number = (pages[i] - poolBase_) / kPageSize;
     isLent_[number] = false;
     avail_.push_back(number);
   }
+}
+
+bool LargePagePool::IsLentLocked(uint64_t page) const {
+  const uint64_t offset = page - poolBase_;
+  const uint64_t number = offset / kPageSize;
+  return offset % kPageSize == 0 && number < isLent_.size() && isLent_[number];
+}
+
+bool LargePagePool::IsLent(uint64_t page) {
+  std::lock_guard lock(poolLock_);
+  return IsLentLocked(page);
 }
 
 void LargePagePool::GetInfo(uint64_t* base, uint64_t* size) {

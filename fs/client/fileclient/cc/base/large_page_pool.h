@@ -24,9 +24,12 @@ class LargePagePool {
   // What is not a page that was lent out is logged and skipped.
   void BulkFree(int numPages, const uint64_t* pages);
 
+  bool IsLent(uint64_t page);
   void GetInfo(uint64_t* base, uint64_t* size);
 
  private:
+  bool IsLentLocked(uint64_t page) const;
+
   std::mutex poolLock_;  // guards what follows
   uint64_t poolBase_ = 0;
   std::vector<uint32_t> avail_;  // by their numbers

@@ -26,6 +26,7 @@
 #include "fs/client/fileclient/cc/data/file_data.h"
 #include "fs/client/fileclient/cc/kv/kv_store.h"
 #include "fs/client/fileclient/cc/namespace/file_names.h"
+#include "fs/client/fileclient/cc/objectstore/object_store.h"
 #include "fs/client/fileclient/cc/putbuffer/put_buffers.h"
 #include "fs/client/fileclient/cc/table/table_client.h"
 #include "fs/client/fileclient/cc/tableadmin/table_admin.h"
@@ -73,6 +74,7 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
                   public AccessControl,  // access/
                   public Volumes,        // volumes/
                   public KvStore,        // kv/
+                  public ObjectStore,    // objectstore/
                   public FileData,       // data/
                   public AsyncData,      // async/
                   public AsyncNames,     // async/
@@ -325,8 +327,9 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   // ==== Containers and the location service (location/, diva/)
 
   // Has a node of the cluster carry out an administrative command. Returns 0 when one has accepted
-  // it, else -1 or the error of naming the caller.
-  [[nodiscard]] int executeCommand(clustermetrics::CommandId command, const std::string& args);
+  // it, and the lines that it printed; else -1 or the error of naming the caller.
+  [[nodiscard]] int executeCommand(clustermetrics::CommandId command, const std::string& args,
+                                   std::vector<std::string>* output = nullptr);
 
   // Requests of dispatcher queues, which never wait: see call/client_op.h.
   void SendRequestToServer(const RpcTry& to, const google::protobuf::MessageLite& request,

@@ -44,8 +44,9 @@ Task<int> CidCache::TIRNGwSendReqToDIVA(Op& op, uint16_t procedure,
   return divas_->Call(op, policy, {.request = &request, .response = response, .isTiering = true});
 }
 
-int KivClient::executeCommand(clustermetrics::CommandId command, const std::string& args) {
-  return cidCache_->divas().hoststats().executeCommand(command, args, isHostStatsLocal_);
+int KivClient::executeCommand(clustermetrics::CommandId command, const std::string& args,
+                              std::vector<std::string>* output) {
+  return cidCache_->divas().hoststats().executeCommand(command, args, isHostStatsLocal_, output);
 }
 
 }  // namespace kivo::fs
