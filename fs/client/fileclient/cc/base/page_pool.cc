@@ -6,10 +6,9 @@
 #include <mutex>
 #include <vector>
 
+uint64_t maxCachedPages = 1 << 20;
+
 namespace kivo::fs {
-
-std::atomic<uint64_t> maxCachedPages = 1 << 20;
-
 namespace {
 
 constexpr size_t kPageSize = 8192;
@@ -75,7 +74,7 @@ bool CanAllocCachedPages(int numPages) {
   std::lock_guard lock(pool.mutex);
   const size_t free = pool.free.size();
   const size_t wanted = numPages;
-  return wanted <= free || pool.live + (wanted - free) <= maxCachedPages;
+  return wanted <= free || pool.live + (wanted - free) <= MaxCachedPages();
 }
 
 int CopyIovUpto(size_t lenToCopy, size_t* actualLenCopied, std::span<iovec> to,

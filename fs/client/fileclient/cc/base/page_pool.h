@@ -7,7 +7,14 @@
 #include <cstdint>
 #include <span>
 
+#include "fs/common/export.h"
+
+// How many pages caches may hold. Daemons see it, so it is a plain word: use MaxCachedPages.
+extern "C" KIVO_EXPORT uint64_t maxCachedPages;
+
 namespace kivo::fs {
+
+inline std::atomic_ref<uint64_t> MaxCachedPages() { return std::atomic_ref(maxCachedPages); }
 
 unsigned char* AllocOnePage();
 void FreeOnePage(unsigned char* page);
@@ -21,7 +28,6 @@ void ResetRegIov(std::span<iovec> iov);
 
 // Whether a cache may take so many more pages. Nothing is set aside for it.
 bool CanAllocCachedPages(int numPages);
-extern std::atomic<uint64_t> maxCachedPages;  // that there may be then
 
 // Describes a range of the bytes of `from`, copying none. Returns how many vectors it took; they
 // cover fewer bytes than asked for where either list ends.

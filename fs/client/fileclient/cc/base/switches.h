@@ -15,6 +15,8 @@ inline std::atomic<bool> confEvenlySpreadData =
     false;  // chunks of a file go to all containers in turn
 inline std::atomic<bool> configuredLocalIO =
     true;  // data may go to this host's servers in shared memory
+// A write that is sent at once is copied all the same, so that it can go through shared memory.
+inline std::atomic<bool> confFastLocalDirectIO = false;
 // Blocking reads and writes run on the file's dispatcher queue, as those with a callback do.
 inline std::atomic<bool> g_useAsyncDataProcs = false;
 // The process is the object store, which sets the times of its files itself.

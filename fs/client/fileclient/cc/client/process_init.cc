@@ -77,6 +77,7 @@ void ShareStatistics() {
   int shmid;
   if (Stats* shared = Stats::CreateAnonymousShm(sizeof(Stats), &shmid, StatsProcessIdClient)) {
     clientStats = shared;
+    g_clientShmid = shmid;
   } else {
     KTRACE(Client, Warn, "Failed to allocate shared memory for saving client statistics");
   }

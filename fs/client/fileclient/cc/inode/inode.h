@@ -93,8 +93,10 @@ class Inode : public TableInode {
   // Cuts it as well.
   void SetTruncatedSize(uint64_t size);
 
-  // The name by which the file is unlinked, should that have to wait for its last user.
   void SetName(const Fid& parent, std::string name);
+
+  // Whether this client unlinks the file's hidden names. Cleared where another daemon does.
+  std::atomic<uint8_t> primary_ = 1;
 
   bool IsTable() const;
   bool IsStripelet() const;
@@ -210,7 +212,7 @@ class Inode : public TableInode {
   // ---- Guarded by the table's mutex. Only `ref_` also grows without it, when it is not 0.
 
   std::atomic<uint32_t> ref_ = 0;
-  bool markDeleted_ = false;  // unlinked when the last user has gone
+  bool markDeleted_ = false;  // it was removed, though it has users
   uint64_t changed_ = 0;      // the last of the table's changes that was one of this file
   std::list<Inode*>::iterator lru_;
 

@@ -5,23 +5,51 @@
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/common/trace/trace.h"
+#include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
 
-static Task<int> UnlinkHidden(Op& op, std::unique_ptr<Inode> inode) {
-  const KivClntFileAttr attr = inode->fattr();
-  Task<int> unlink = ops::Unlink(op, attr.parentFid, attr.name);
-  const int err = co_await std::move(unlink);
-  if (err != 0)
-    KTRACE(Inode, Err, "Unlink failed on file %s with error %d ", attr.name.c_str(), err);
-  co_return err;
+static Task<int> UnlinkIfSame(Op& op, const HiddenName& hidden, const CredentialsMsg* user) {
+  std::optional<Op::ActingAs> asUser;
+  if (user) asUser.emplace(op, *user);
+  Fid there;
+  const LookupOptions options{.start = &hidden.parent, .resolveLast = false, .skipCache = true};
+  const int err = co_await ops::LookupFid(op, hidden.name, &there, nullptr, nullptr, options);
+  if (err == ENOENT || (err == 0 && there != hidden.file)) co_return 0;
+  if (err != 0) co_return err;
+  Task<int> unlink = ops::Unlink(op, hidden.parent, hidden.name);
+  co_return co_await std::move(unlink);
+}
+
+static int CredentialsOfProcess(KivClient& client, CredentialsMsg* creds) {
+  const ScopedIdentity asProcess(client.clientUid());
+  return client.AddCredentials(creds);
+}
+
+static Task<int> UnlinkHidden(Op& op, std::vector<HiddenName> names) {
+  int firstErr = 0;
+  for (const HiddenName& hidden : names) {
+    int err = co_await UnlinkIfSame(op, hidden, hidden.remover.get());
+    // He was allowed to remove the file. That does not hold where it has gone, if it is another's.
+    CredentialsMsg process;
+    if ((err == EPERM || err == EACCES) && hidden.remover &&
+        CredentialsOfProcess(op.client(), &process) == 0) {
+      err = co_await UnlinkIfSame(op, hidden, &process);
+    }
+    if (err == 0) continue;
+    KTRACE(Inode, Err, "Unlink failed on file %s with error %d ", hidden.name.c_str(), err);
+    if (firstErr == 0) firstErr = err;
+  }
+  co_return firstErr;
 }
 
 InodeRef::~InodeRef() {
-  std::unique_ptr<Inode> hidden = inode_ ? inode_->itab_.Release(inode_) : nullptr;
-  if (!hidden) return;
-  Op* op = new Op(hidden->client());
-  const Fid fid = hidden->primaryFid_;
+  if (!inode_) return;
+  InodeTab& table = inode_->itab_;
+  std::vector<HiddenName> hidden = table.Release(inode_);
+  if (hidden.empty()) return;
+  Op* op = new Op(table.client());
+  const Fid fid = hidden.front().file;
   Task<int> unlink = UnlinkHidden(*op, std::move(hidden));
   if (GlobalDispatch::GetMyQid() != 0) {
     op->Start(QueueOf(fid), std::move(unlink), &Op::Delete, op);
@@ -32,8 +60,9 @@ InodeRef::~InodeRef() {
 
 Task<int> InodeRef::Release(Op& op) {
   Inode* inode = std::exchange(inode_, nullptr);
-  std::unique_ptr<Inode> hidden = inode ? inode->itab_.Release(inode) : nullptr;
-  if (!hidden) return Task<int>::Ready(0);
+  if (!inode) return Task<int>::Ready(0);
+  std::vector<HiddenName> hidden = inode->itab_.Release(inode);
+  if (hidden.empty()) return Task<int>::Ready(0);
   return UnlinkHidden(op, std::move(hidden));
 }
 
@@ -105,27 +134,30 @@ InodeRef InodeTab::Lookup(const Fid& fid) {
   return inode && inode->ref_ > 0 ? Hold(inode) : InodeRef();
 }
 
-// Gives the inode of a file that is to be unlinked now.
-std::unique_ptr<Inode> InodeTab::Release(Inode* inode) {
+// Gives the names that are to be unlinked now.
+std::vector<HiddenName> InodeTab::Release(Inode* inode) {
   uint32_t refs = inode->ref_;
   while (refs > 1) {
-    if (inode->ref_.compare_exchange_weak(refs, refs - 1)) return nullptr;
+    if (inode->ref_.compare_exchange_weak(refs, refs - 1)) return {};
   }
 
-  std::unique_lock lock(itabMtx_);
-  if (--inode->ref_ > 0) return nullptr;  // found again meanwhile
+  std::unique_ptr<Inode> ended;  // freed without the lock
+  std::lock_guard lock(itabMtx_);
+  if (--inode->ref_ > 0) return {};  // found again meanwhile
   // The next user of a file that could not be written starts afresh.
   if (!inode->markDeleted_ && inode->wbufErr_ == 0 && (inode->IsTable() || inode->IsStripelet())) {
     inode->lru_ = lru_.insert(lru_.end(), inode);
-    if (lru_.size() <= MaxInodeCount) return nullptr;
+    if (lru_.size() <= MaxInodeCount) return {};
     inode = lru_.front();
     lru_.pop_front();
   }
   inodes_.erase(inode->primaryFid_);
-  lock.unlock();
-  std::unique_ptr<Inode> ended(inode);  // nobody else has it or can find it
-  if (!ended->markDeleted_) ended.reset();
-  return ended;
+  ended.reset(inode);
+  std::vector<HiddenName> names;
+  while (auto entry = hiddenNames_.extract(inode->primaryFid_)) {
+    if (inode->primary_) names.push_back(std::move(entry.mapped()));
+  }
+  return names;
 }
 
 void InodeTab::Invalidate(const Fid& fid, bool force) {
@@ -142,13 +174,52 @@ void InodeTab::Invalidate(const Fid& fid, bool force) {
   ended.reset(inode);
 }
 
-InodeRef InodeTab::MarkDelete(const Fid& fid, const Fid& parent, const std::string& name) {
+InodeRef InodeTab::MarkDelete(const Fid& fid, const Fid& parent, const std::string& name,
+                              const CredentialsMsg* remover) {
   std::lock_guard lock(itabMtx_);
   Inode* inode = Find(fid);
   if (!inode || inode->ref_ == 0) return {};
   inode->markDeleted_ = true;
+  if (name.empty()) return Hold(inode);
   inode->SetName(parent, name);
+  auto [at, end] = hiddenNames_.equal_range(fid);
+  while (at != end && (at->second.parent != parent || at->second.name != name)) ++at;
+  if (at == end) at = hiddenNames_.emplace(fid, HiddenName{fid, parent, name, nullptr});
+  if (remover) at->second.remover = std::make_shared<CredentialsMsg>(*remover);
   return Hold(inode);
+}
+
+void InodeTab::UnmarkDelete(const Fid& fid) {
+  std::lock_guard lock(itabMtx_);
+  if (Inode* inode = Find(fid)) inode->markDeleted_ = hiddenNames_.contains(fid);
+}
+
+bool InodeTab::IsHiddenElsewhere(const Fid& fid, const Fid& parent, std::string_view name) {
+  std::lock_guard lock(itabMtx_);
+  const auto [first, end] = hiddenNames_.equal_range(fid);
+  return std::any_of(first, end, [&](const auto& entry) {
+    return entry.second.parent != parent || entry.second.name != name;
+  });
+}
+
+void InodeTab::NameMoved(const Fid& srcParent, std::string_view src, const Fid& dstParent,
+                         std::string_view dst) {
+  std::lock_guard lock(itabMtx_);
+  for (auto& [fid, hidden] : hiddenNames_) {
+    if (hidden.parent != srcParent || hidden.name != src) continue;
+    hidden.parent = dstParent;
+    hidden.name = dst;
+  }
+}
+
+Fid InodeTab::PhantomDir(uint32_t cid) {
+  std::lock_guard lock(itabMtx_);
+  return phantomDirs_[cid];
+}
+
+void InodeTab::SetPhantomDir(uint32_t cid, const Fid& directory) {
+  std::lock_guard lock(itabMtx_);
+  phantomDirs_[cid] = directory;
 }
 
 bool InodeTab::IsMarkedForDelete(const Fid& fid) {

@@ -11,6 +11,7 @@
 #include <mutex>
 #include <unordered_map>
 #include <utility>
+#include <vector>
 
 #include "fs/client/fileclient/cc/inode/inode.h"
 
@@ -78,6 +79,14 @@ class LearntAttrs {
   uint64_t asked_ = kNow;
 };
 
+// A name that stays only as long as its file has users.
+struct HiddenName {
+  Fid file;
+  Fid parent;
+  std::string name;
+  std::shared_ptr<const CredentialsMsg> remover;
+};
+
 class InodeTab {
  public:
   static constexpr size_t MaxInodeCount = 12288;  // kept without a user
@@ -112,10 +121,25 @@ class InodeTab {
   // writes.
   void Invalidate(const Fid& fid, bool force);
 
-  // Has a file that somebody uses unlinked, by its new name in `parent`, when its last user has
-  // gone. Returns its inode; none when nobody uses it.
-  InodeRef MarkDelete(const Fid& fid, const Fid& parent, const std::string& name);
+  // ==== Files that are removed while somebody uses them
+
+  // Marks such a file, and returns its inode; none when nobody uses it. When its last user has gone
+  // `name` in `parent` is unlinked, if there is one and it still leads to the file: in the name of
+  // `remover`, or without one of that last user.
+  InodeRef MarkDelete(const Fid& fid, const Fid& parent, const std::string& name = {},
+                      const CredentialsMsg* remover = nullptr);
+  // Takes back a mark that has no name.
+  void UnmarkDelete(const Fid& fid);
   bool IsMarkedForDelete(const Fid& fid);
+  // Whether the file has such a name other than this one.
+  bool IsHiddenElsewhere(const Fid& fid, const Fid& parent, std::string_view name);
+  // After a rename. If it was one of these names, the new one counts in its place.
+  void NameMoved(const Fid& srcParent, std::string_view src, const Fid& dstParent,
+                 std::string_view dst);
+
+  // Where such files of a container gather, as last seen; no fid when that is not known.
+  Fid PhantomDir(uint32_t cid);
+  void SetPhantomDir(uint32_t cid, const Fid& directory);
 
   // ==== Attributes
 
@@ -167,7 +191,7 @@ class InodeTab {
 
   Inode* Find(const Fid& fid);
   InodeRef Hold(Inode* inode);
-  std::unique_ptr<Inode> Release(Inode* inode);
+  std::vector<HiddenName> Release(Inode* inode);
   void BufferMade();
   void BufferDone();
   void ReleaseTableCaches(uint64_t downTo, size_t maxTables);
@@ -177,6 +201,8 @@ class InodeTab {
 
   std::mutex itabMtx_;  // guards what follows, and in every inode what its header says
   std::unordered_map<Fid, Inode*> inodes_;
+  std::unordered_multimap<Fid, HiddenName> hiddenNames_;  // by their files
+  std::unordered_map<uint32_t, Fid> phantomDirs_;
   std::list<Inode*> lru_;              // those that nobody uses, the longest unused first
   std::atomic<uint64_t> changes_ = 0;  // also read without it
   int numBuffers_ = 0;                 // write buffers of all inodes

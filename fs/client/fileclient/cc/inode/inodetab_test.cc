@@ -173,7 +173,7 @@ TEST(InodeTab, UnlinksWithTheLastUser) {
   InodeRef marked = table.MarkDelete(fid, root, "file");
   EXPECT_TRUE(table.IsMarkedForDelete(fid));
   EXPECT_EQ(user.Rename(user.root(), "file", user.root(), ".hidden"), 0);
-  marked->SetName(root, ".hidden");
+  table.NameMoved(root, "file", root, ".hidden");
   marked.Reset();
   EXPECT_TRUE(cluster.Contents("/.hidden"));
   table.Invalidate(fid, true);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
@@ -29,7 +30,7 @@ Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions opt
     // Nobody else sees the new buffer yet, so several writers can fill theirs at once.
     lock.unlock();
     if (int err = CreateNewBuffer(op, *write, options, &leaving)) co_return err;
-    const bool isFull = leaving->AddClusters(write, options, flushInline);
+    const bool isFull = leaving->AddClusters(write, options, flushInline && !confFastLocalDirectIO);
     lock.lock();
     if (!isFull && !flushInline && !wbuf_) {
       leaving->idleId_ = client().idleFlusherList_->Append(*this);

@@ -62,6 +62,7 @@ const ClientLease* GetKivClntFromFS(const hdfs_internal* fs) {
     Refuse("NULL fs");
     return nullptr;
   }
+  if (fs->isDaemons) return &fs->client;
   const currentUserInfo& user = fs->user;
   const KivClientThrdStore* mine = thrdStore.getLocalStore();
   const bool known = mine && mine->userInfo.userID == user.userID &&

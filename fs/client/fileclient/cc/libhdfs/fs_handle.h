@@ -17,6 +17,7 @@
 struct hdfs_internal {
   kivo::fs::ClientLease client;
   kivo::fs::currentUserInfo user;
+  bool isDaemons = false;  // it has no user: the daemon tells each thread's
 };
 
 struct hdfsFile_internal {

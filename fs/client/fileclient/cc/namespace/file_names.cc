@@ -58,10 +58,6 @@ void FileNames::CheckAndUpdateAtime(Inode& inode) {
   (void)op.Wait(ops::CheckAndUpdateAtime(op, inode));
 }
 
-int FileNames::MakeHidden(const Fid& parent, const std::string& name) {
-  return name.empty() ? EINVAL : Rename(parent, parent, name, ".fuse" + name);
-}
-
 int FileNames::Open(std::string_view path, InodeRef* file, bool failIfNotRegular,
                     std::string* trailpath, const Fid* start) {
   Op op(client());

@@ -323,7 +323,6 @@ TEST_F(NamespaceTest, RenamedAndHiddenFilesKeepTheirUsers) {
   InodeRef file;
   ASSERT_EQ(client->Create(a, "file", {}, &file), 0);
   EXPECT_EQ(client->Rename(a, b, "file", "new"), 0);
-  EXPECT_EQ(file->name(), "new");
   EXPECT_EQ(client->Rename(a, b, "file", "new"), ENOENT);
 
   // Removed while it is open: gone with its last user.

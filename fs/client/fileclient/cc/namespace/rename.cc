@@ -32,39 +32,66 @@ Task<int> ops::Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src
                   {response.postsrcparentattr(), asked});
   RefreshOrForget(*client.itab_, dstParent, response.has_postdstparentattr(),
                   {response.postdstparentattr(), asked});
-
-  // The daemon unlinks open files by the name that their inodes have.
-  if (!client.isFuseClient_) co_return 0;
-  Fid moved;
-  const LookupOptions options{.start = &dstParent, .resolveLast = false};
-  err = co_await LookupFid(op, dst, &moved, nullptr, nullptr, options);
-  if (err != 0) {
-    KTRACE(Client, Err, "Rename successful but lookup failed. Unable to set new name.");
-  } else if (const InodeRef inode = client.itab_->Lookup(moved)) {
-    inode->SetName(dstParent, request.dstname());
-  }
+  client.itab_->NameMoved(srcParent, src, dstParent, dst);
   co_return 0;
 }
 
-Task<int> ops::MakeHidden(Op& op, Fid parent, Fid file, std::string_view name, Fid* directory,
-                          Ask ask) {
-  constexpr size_t kMaxName = 255;
-  if (name.empty()) co_return EINVAL;
-  int err = co_await GetPhantomFilesDirFid(op, file, directory);
-  if (err != 0) *directory = parent;
-  // The numbers tell it from others, whatever of the name has room.
+namespace {
+
+constexpr size_t kMaxName = 255;
+
+// The numbers tell it from others, whatever of the name has room.
+std::string NumberedName(std::string_view name, const Fid& file) {
   const std::string numbers = '.' + std::to_string(static_cast<int32_t>(file.cinum)) + '.' +
                               std::to_string(static_cast<int32_t>(file.uniq));
-  const std::string hidden =
-      (".fuse" + std::string(name)).substr(0, kMaxName - numbers.size()) + numbers;
-  err = co_await Rename(op, parent, *directory, name, hidden, ask);
-  if (err != 0) {
+  return (".fuse" + std::string(name)).substr(0, kMaxName - numbers.size()) + numbers;
+}
+
+void UnlinkWithLastUser(Op& op, const Fid& file, const Fid& directory, const std::string& hidden) {
+  CredentialsMsg remover;
+  const bool isKnown = op.AddCredentials(&remover) == 0;
+  op.client().itab_->MarkDelete(file, directory, hidden, isKnown ? &remover : nullptr);
+}
+
+}  // namespace
+
+Task<int> ops::MakeHidden(Op& op, Fid parent, Fid file, std::string_view name, Fid* directory,
+                          Ask ask) {
+  if (name.empty()) co_return EINVAL;
+  InodeTab& itab = *op.client().itab_;
+  const std::string hidden = NumberedName(name, file);
+  *directory = usePhantomFilesDir ? itab.PhantomDir(file.cid) : Fid();
+  int err = ESTALE;
+  if (directory->cid != 0) err = co_await Rename(op, parent, *directory, name, hidden, ask);
+  if (err == ESTALE || err == ENOENT) {  // the directory may be another one by now
+    err = co_await GetPhantomFilesDirFid(op, file, directory);
+    itab.SetPhantomDir(file.cid, err == 0 ? *directory : Fid());
+    if (err != 0) *directory = parent;
+    err = co_await Rename(op, parent, *directory, name, hidden, ask);
+  }
+  if (err == 0) {
+    UnlinkWithLastUser(op, file, *directory, hidden);
+  } else {
     KTRACE(Client, Err, "MakeHidden: Rename failed for %s in fid %s, err %d",
            std::string(name).c_str(), parent.Text().c_str(), err);
-  } else if (const InodeRef inode = op.client().itab_->Lookup(file)) {
-    inode->SetName(*directory, hidden);
   }
   co_return err;
+}
+
+int FileNames::MakeHidden(const Fid& parent, const std::string& name) {
+  if (name.empty()) return EINVAL;
+  const LookupOptions options{.start = &parent, .resolveLast = false, .skipCache = true};
+  Fid file, other;
+  if (int err = LookupFid(name, &file, nullptr, nullptr, options)) return err;
+  if (client().itab_->IsHiddenElsewhere(file, parent, name)) return Unlink(parent, name);
+  std::string hidden = ".fuse" + name;
+  if (hidden.size() > kMaxName || LookupFid(hidden, &other, nullptr, nullptr, options) != ENOENT) {
+    hidden = NumberedName(name, file);
+  }
+  if (int err = Rename(parent, parent, name, hidden)) return err;
+  Op op(client());
+  if (client().itab_->IsMarkedForDelete(file)) UnlinkWithLastUser(op, file, parent, hidden);
+  return 0;
 }
 
 Task<int> ops::GetPhantomFilesDirFid(Op& op, Fid file, Fid* directory) {

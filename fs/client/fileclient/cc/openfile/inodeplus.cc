@@ -49,19 +49,27 @@ void InodePlus::EndUse::operator()(InodePlus* file) const {
   if (file->rwInProgress_.fetch_sub(1) == (kExiting | 1)) Driver::Wake(file->closer_, 0);
 }
 
+InodePlus::Options InodePlus::UsualOptions(const Inode& inode, hdfsStreamType type) {
+  if (type == READ_WRITE_STREAM || (type == INPUT_STREAM && inode.fileSize() > kReadAheadFrom)) {
+    return {.readsAhead = true, .cacheBytes = (1 + kReadAheadUnits) * kReadAheadUnit};
+  }
+  return {.readsAhead = false, .cacheBytes = kFetch + BlockSize};
+}
+
 InodePlus::InodePlus(ClientLease client, InodeRef inode, hdfsStreamType type)
+    : InodePlus(std::move(client), inode, type, UsualOptions(*inode, type)) {}
+
+InodePlus::InodePlus(ClientLease client, InodeRef inode, hdfsStreamType type,
+                     const Options& options)
     : client_(std::move(client)),
       inode_(std::move(inode)),
       primaryFid_(inode_->primaryFid_),
       type_(type),
-      raEnabled_(type == READ_WRITE_STREAM ||
-                 (type == INPUT_STREAM && inode_->fileSize() > kReadAheadFrom)),
-      pageCache_(type & INPUT_STREAM
-                     ? std::make_unique<PageCache>(
-                           *client_, *inode_,
-                           raEnabled_ ? (1 + kReadAheadUnits) * kReadAheadUnit : kFetch + BlockSize,
-                           ThisThreadsUser())
-                     : nullptr) {}
+      flushInline_(options.flushInline),
+      raEnabled_(options.readsAhead),
+      pageCache_(type & INPUT_STREAM ? std::make_unique<PageCache>(
+                                           *client_, *inode_, options.cacheBytes, ThisThreadsUser())
+                                     : nullptr) {}
 
 InodePlus::~InodePlus() { closeFile(); }
 
@@ -189,7 +197,8 @@ Task<int> InodePlus::Write(Op& op, Turns::Place* place, uint64_t position,
     position = curPos_;
   }
   if (SizeOf(data) == 0) co_return 0;
-  const int taken = co_await ops::WriteBuffered(op, *inode_, position, data, WriteOptions());
+  const WriteOptions options{.flushInline = flushInline_};
+  const int taken = co_await ops::WriteBuffered(op, *inode_, position, data, options);
   if (taken < 0) {
     KTRACE(LibHdfsApiSupport, Err, "write failed, file %s, error: %s(%d)", inode_->name().c_str(),
            STRERROR(taken), -taken);

@@ -30,7 +30,7 @@ using tSize = int32_t;
 class InodePlus {
  public:
   InodePlus(ClientLease client, InodeRef inode, hdfsStreamType type);
-  ~InodePlus();
+  virtual ~InodePlus();
   InodePlus(const InodePlus&) = delete;
   InodePlus& operator=(const InodePlus&) = delete;
 
@@ -104,7 +104,15 @@ class InodePlus {
   Inode& inode() const { return *inode_; }
   KivClient& client() const { return *client_; }
 
- private:
+ protected:
+  // For a kind of open file that decides by itself how it reads and writes.
+  struct Options {
+    bool readsAhead;
+    size_t cacheBytes;
+    bool flushInline = false;
+  };
+  InodePlus(ClientLease client, InodeRef inode, hdfsStreamType type, const Options& options);
+
   // An operation under way, which a close waits for. It is false when the file is closed; errno
   // says so.
   struct EndUse {
@@ -129,11 +137,13 @@ class InodePlus {
   Task<int> LendPage(Op& op, Use use, uint64_t position, size_t fetch, Page** page);
   Task<int> CheckOverlap(Op& op, Use use, uint64_t startPos, uint64_t endPos, uint64_t* version);
   size_t MaxFetch() const;
+  static Options UsualOptions(const Inode& inode, hdfsStreamType type);
 
   const ClientLease client_;
   InodeRef inode_;
   const Fid primaryFid_;  // also once it is closed
   const hdfsStreamType type_;
+  const bool flushInline_;
 
   Turns stream_;  // one operation at the file's position at a time
   std::atomic<uint64_t> curPos_ = 0;

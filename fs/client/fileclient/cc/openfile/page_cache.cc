@@ -13,6 +13,8 @@ namespace kivo::fs {
 
 constexpr uint64_t kFreshMillis = 3000;
 
+static std::atomic<uint64_t> g_cachedPages = 0;
+
 Task<int> ReadLatest(Op& op, Inode& inode, uint64_t position, std::span<const iovec> into,
                      uint64_t* version, ReadOptions options) {
   (void)co_await inode.CheckIfReadOverlapsWrite(op, position, position + SizeOf(into) - 1, version);
@@ -66,7 +68,10 @@ PageCache::PageCache(KivClient& client, Inode& inode, size_t capacity,
 PageCache::~PageCache() {
   Driver thread;
   (void)thread.Wait(WaitForReadAhead(thread));
+  g_cachedPages -= held_ / BlockSize;
 }
+
+uint64_t PageCache::CachedPages() { return g_cachedPages; }
 
 Task<int> PageCache::WaitForReadAhead(Driver& op) {
   std::unique_lock lock(mutex_);
@@ -75,18 +80,37 @@ Task<int> PageCache::WaitForReadAhead(Driver& op) {
 }
 
 PageCache::RunPtr PageCache::Find(uint64_t position) {
-  for (auto at = runs_.begin(); at != runs_.end();) {
-    const PageRun& run = **at;
-    if (!run.filling && !IsFresh(run)) {
-      held_ -= run.size;
-      at = runs_.erase(at);
-    } else if (run.Covers(position)) {
-      return *at;
-    } else {
-      ++at;
-    }
-  }
+  auto entry = index_.upper_bound(position);
+  if (entry == index_.begin()) return nullptr;
+  const RunPtr& run = *(--entry)->second;
+  if (!run->Covers(position)) return nullptr;
+  if (run->filling || IsFresh(*run)) return run;
+  Drop(entry);
   return nullptr;
+}
+
+PageCache::Index::iterator PageCache::Drop(Index::iterator entry) {
+  const size_t size = (*entry->second)->size;
+  held_ -= size;
+  g_cachedPages -= size / BlockSize;
+  runs_.erase(entry->second);
+  return index_.erase(entry);
+}
+
+// Counts so many more bytes as held, after dropping runs if need be. False when that is not enough.
+bool PageCache::MakeRoom(size_t size) {
+  const uint64_t pages = size / BlockSize;
+  for (auto at = runs_.begin();;) {
+    if (held_ + size <= capacity_) {
+      if ((g_cachedPages += pages) <= MaxCachedPages()) break;
+      g_cachedPages -= pages;
+    }
+    while (at != runs_.end() && (*at)->filling) ++at;
+    if (at == runs_.end()) return false;
+    Drop(index_.find((*at++)->start));
+  }
+  held_ += size;
+  return true;
 }
 
 bool PageCache::IsFresh(const PageRun& run) const {
@@ -97,27 +121,25 @@ bool PageCache::IsFresh(const PageRun& run) const {
   return NowMillis() <= run.fetchedAt + kFreshMillis;
 }
 
-// A run to be filled with the pages of a range. Room is made for it by dropping others; if that
-// fails it stays outside the cache, or with `needsRoom` there is none.
+// A run to be filled with the pages of a range, up to the first that are there already. If there is
+// no room it stays outside the cache, or with `needsRoom` there is none.
 PageCache::RunPtr PageCache::NewRun(uint64_t position, size_t length, bool needsRoom) {
   const uint64_t fileSize = inode_.fileSize();
   if (!client_.isFuseClient_) length = std::min(length, fileSize - std::min(fileSize, position));
-  const size_t size = PagesFor(position, std::max<size_t>(length, 1)) * BlockSize;
-  for (auto at = runs_.begin(); at != runs_.end() && held_ + size > capacity_;) {
-    if ((*at)->filling) {
-      ++at;
+  const uint64_t start = position / BlockSize * BlockSize;
+  size_t size = PagesFor(position, std::max<size_t>(length, 1)) * BlockSize;
+  for (auto next = index_.upper_bound(start); next != index_.end() && next->first - start < size;) {
+    const PageRun& other = **next->second;
+    if (other.filling || IsFresh(other)) {
+      size = next->first - start;
     } else {
-      held_ -= (*at)->size;
-      at = runs_.erase(at);
+      next = Drop(next);
     }
   }
-  const bool hasRoom = held_ + size <= capacity_;
+  const bool hasRoom = MakeRoom(size);
   if (!hasRoom && needsRoom) return nullptr;
-  RunPtr run = std::make_shared<PageRun>(position / BlockSize * BlockSize, size);
-  if (hasRoom) {
-    held_ += size;
-    runs_.push_back(run);
-  }
+  RunPtr run = std::make_shared<PageRun>(start, size);
+  if (hasRoom) index_.emplace(start, runs_.insert(runs_.end(), run));
   return run;
 }
 
@@ -167,8 +189,8 @@ int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetc
   bytes.CopyOut(into, count, offset);
   if (offset + count == run->valid) {  // read to its end, it goes first
     std::lock_guard lock(mutex_);
-    const auto at = std::ranges::find(runs_, run);
-    if (at != runs_.end()) runs_.splice(runs_.begin(), runs_, at);
+    const auto entry = index_.find(run->start);
+    if (entry != index_.end()) runs_.splice(runs_.begin(), runs_, entry->second);
   }
   return static_cast<int>(count);
 }

@@ -2,13 +2,14 @@
 //
 // Bytes lie in runs of whole pages, as they were fetched. A run counts for three seconds, unless
 // this client writes to the file meanwhile. Any thread may read, and nobody waits for room: a run
-// that has none is its reader's alone.
+// that has none is its reader's alone. All caches together keep to maxCachedPages.
 #pragma once
 
 #include <sys/uio.h>
 
 #include <cstdint>
 #include <list>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -78,8 +79,15 @@ class PageCache {
   void ReadAhead(uint64_t position, size_t length, const CredentialsMsg* creds = nullptr);
   Task<int> WaitForReadAhead(Driver& op);
 
+  // How many pages all caches of the process hold.
+  static uint64_t CachedPages();
+
  private:
+  using Index = std::map<uint64_t, std::list<RunPtr>::iterator>;
+
   RunPtr Find(uint64_t position);
+  Index::iterator Drop(Index::iterator entry);
+  bool MakeRoom(size_t size);
   bool IsFresh(const PageRun& run) const;
   RunPtr NewRun(uint64_t position, size_t length, bool needsRoom);
   Task<int> Fetch(Op& op, uint64_t position, size_t fetch, RunPtr* run);
@@ -92,6 +100,7 @@ class PageCache {
 
   std::mutex mutex_;        // guards what follows
   std::list<RunPtr> runs_;  // the first goes first when room is needed
+  Index index_;             // the same by their starts; they never overlap
   size_t held_ = 0;
   int numActiveRA_ = 0;
   Condition readAheadDone_;

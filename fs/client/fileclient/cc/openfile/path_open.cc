@@ -16,19 +16,23 @@ int RightsFor(hdfsStreamType type) {
 }
 
 int OpenLocated(const Located& found, hdfsStreamType type, std::unique_ptr<InodePlus>* file) {
-  if (found.attr.fileType == FTDirectory) {
-    if (type & OUTPUT_STREAM) return EISDIR;
-    KTRACE(Client, Err, "Open failed for file %s, attempt to open a directory", found.path.c_str());
-    return EINVAL;
-  }
-  if (int err = found.client->hasAccess(found.fid, RightsFor(type))) return err;
   InodeRef inode;
-  if (int err = found.client->Open(found.fid, &inode, /*failIfNotRegular=*/true)) return err;
+  if (int err = OpenWithRights(found, RightsFor(type), &inode)) return err;
   *file = std::make_unique<InodePlus>(found.client, std::move(inode), type);
   return 0;
 }
 
 }  // namespace
+
+int OpenWithRights(const Located& found, int accessBits, InodeRef* inode) {
+  if (found.attr.fileType == FTDirectory) {
+    if (accessBits & AccessModify) return EISDIR;
+    KTRACE(Client, Err, "Open failed for file %s, attempt to open a directory", found.path.c_str());
+    return EINVAL;
+  }
+  if (int err = found.client->hasAccess(found.fid, accessBits)) return err;
+  return found.client->Open(found.fid, inode, /*failIfNotRegular=*/true);
+}
 
 int open(const ClientLease& client, const std::string& path, hdfsStreamType type,
          std::unique_ptr<InodePlus>* file) {
@@ -37,25 +41,31 @@ int open(const ClientLease& client, const std::string& path, hdfsStreamType type
                         [&](const Located& located) { return OpenLocated(located, type, file); });
 }
 
-int create(const ClientLease& client, const std::string& path, hdfsStreamType type,
-           const CreateOptions& options, std::unique_ptr<InodePlus>* file) {
+int MakeInParent(const ClientLease& client, const std::string& path, const KivClntFileAttr& wanted,
+                 Located* parent, const std::function<int(const std::string& leaf)>& make) {
   std::string parentPath, leaf;
   if (int err = SplitPath(path, &parentPath, &leaf)) return err;
+  return TwiceIfStale(*parent, [&] {
+    int err = Locate(client, parentPath, parent, {.needsAttr = false});
+    if (err == ENOENT) {
+      const int mode = (wanted.mode & 07777) | 0300;  // or nothing could be made in them
+      err = mkdirs(client, parentPath,
+                   {.mode = mode, .mask = wanted.mask, .chunkSize = wanted.chunkSize});
+      if (err == 0) err = Locate(client, parentPath, parent, {.needsAttr = false});
+    }
+    return err != 0 ? err : make(leaf);
+  });
+}
+
+int create(const ClientLease& client, const std::string& path, hdfsStreamType type,
+           const CreateOptions& options, std::unique_ptr<InodePlus>* file) {
   KivClntFileAttr wanted;
   wanted.mode = options.mode;
   wanted.chunkSize = options.chunkSize;
   wanted.mask = options.chunkSize != 0 ? ChunkSizeBit : 0;
   Located parent;
   InodeRef inode;
-  const int err = TwiceIfStale(parent, [&] {
-    int err = Locate(client, parentPath, &parent, {.needsAttr = false});
-    if (err == ENOENT) {
-      const int mode = wanted.mode | 0300;  // or nothing could be made in them
-      err = mkdirs(client, parentPath,
-                   {.mode = mode, .mask = wanted.mask, .chunkSize = wanted.chunkSize});
-      if (err == 0) err = Locate(client, parentPath, &parent, {.needsAttr = false});
-    }
-    if (err != 0) return err;
+  const int err = MakeInParent(client, path, wanted, &parent, [&](const std::string& leaf) {
     return parent.client->Create(parent.fid, leaf, wanted, &inode, options.nameSizeInBytes);
   });
   if (err == 0) {

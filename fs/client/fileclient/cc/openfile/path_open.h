@@ -2,12 +2,15 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 
 #include "fs/client/fileclient/cc/openfile/inodeplus.h"
 
 namespace kivo::fs {
+
+struct Located;
 
 struct CreateOptions {
   int mode = 0644;
@@ -22,5 +25,14 @@ struct CreateOptions {
 // The same, but the file is made if it isn't there, and is empty then, with the directories above.
 [[nodiscard]] int create(const ClientLease& client, const std::string& path, hdfsStreamType type,
                          const CreateOptions& options, std::unique_ptr<InodePlus>* file);
+
+// ---- Their steps
+
+// Opens a regular file, if the user has these AccessBits.
+[[nodiscard]] int OpenWithRights(const Located& found, int accessBits, InodeRef* inode);
+// Finds the directory of a path, makes it if need be, and has `make` put the last name into it.
+[[nodiscard]] int MakeInParent(const ClientLease& client, const std::string& path,
+                               const KivClntFileAttr& wanted, Located* parent,
+                               const std::function<int(const std::string& leaf)>& make);
 
 }  // namespace kivo::fs

@@ -1,0 +1,333 @@
+// Names and attributes, as a daemon asks for them.
+#include <sys/sysmacros.h>
+
+#include <set>
+
+#include "fs/client/fileclient/cc/daemon/test_daemon.h"
+#include "testing/cluster/tables/tables.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::Fault;
+using standin::kFileServers;
+using Strings = std::vector<std::string>;
+using DaemonNames = DaemonTest;
+IN_BOTH_FORMS(DaemonNames);
+
+TEST_P(DaemonNames, MakesAndFindsEntriesAsTheUser) {
+  FuseFid file, found, sub, link, pipe;
+  ASSERT_EQ(EITHER(create, &dir, "f", 0, 0222, S_IFREG | 0666, nullptr, nullptr, &file, &attr), 0);
+  EXPECT_EQ(attr.stbuf.st_mode, S_IFREG | 0444u);
+  EXPECT_EQ(attr.stbuf.st_gid, kAnn + 1000);
+  EXPECT_FALSE(
+      cluster.requests<CreateRequest>(kFileServers, CreateProc)[0].sattr().has_chunksize());
+  EXPECT_EQ(EITHER(create, &dir, "f", 0, 0, S_IFREG, nullptr, nullptr, &found, nullptr), EEXIST);
+  EXPECT_EQ(found, file);
+  EXPECT_EQ(EITHER(create, &dir, "f", 0, 0, S_IFREG, nullptr, nullptr, nullptr, &attr), 0);
+  dev_t dev = makedev(8, 1);
+  ASSERT_EQ(EITHER(create, &dir, "b", 0, 0, S_IFBLK | 0600, nullptr, &dev, &pipe, &attr), 0);
+  EXPECT_EQ(attr.stbuf.st_rdev, dev);
+  EXPECT_EQ(EITHER(create, &dir, "b", 0, 0, S_IFIFO, nullptr, &dev, &found, nullptr), EEXIST);
+  EXPECT_EQ(found, pipe);
+
+  ASSERT_EQ(EITHER(mkdir, &dir, "own", 0, 0700, false, &sub, &attr), 0);
+  ASSERT_EQ(EITHER(link, &file, &sub, "again", &attr), 0);
+  EXPECT_EQ(attr.stbuf.st_nlink, 2u);
+  ASSERT_EQ(EITHER(symlink, "own/again", &dir, "s", 0, &link, &attr), 0);
+  EXPECT_EQ(EITHER(lookup, &dir, "s", &found, &attr), 0);
+  EXPECT_EQ(found, link);
+  pathwalk_resp_t walked;
+  ASSERT_EQ(fusePopulateUserInfo(fs, kAnn, kAnn, 0), 0);
+  ASSERT_EQ(pathwalk(fs, "/d/s", 1, &walked), 0);
+  EXPECT_EQ(walked.fid, file);
+  EXPECT_EQ(OrErrno(pathwalk(fs, ("/d" + std::string(4095, '/') + "f").c_str(), 1, &walked)),
+            ENAMETOOLONG);
+  EXPECT_EQ(EITHER(rename, &dir, "f", &sub, nullptr), 0);
+  EXPECT_EQ(EITHER(lookup, &dir, "f", &found, &attr), ENOENT);
+
+  ActAs(kBob);
+  int allowed;
+  EXPECT_EQ(EITHER(lookup, &sub, "f", &found, &attr), EACCES);
+  EXPECT_EQ(EITHER(access, &file, R_OK | W_OK, false, &allowed), 0);
+  EXPECT_EQ(allowed, R_OK);
+  // No credentials mean the process, whoever the thread is.
+  EXPECT_EQ(Start([&](auto... end) {
+              lookup_async_ll(fs, &sub, "f", &found, nullptr, nullptr, end...);
+            }).get(),
+            getuid() == 0 ? 0 : EACCES);
+  EXPECT_EQ(Senders<PathWalkPlusRequest>(PathWalkPlusProc).back(), getuid());
+}
+
+TEST_P(DaemonNames, ShowsTablesAsLinksAndSpecialFilesEverywhere) {
+  const standin::Fid made = cluster.tables().AddTable("/d/t");
+  FuseFid table{made.cid, made.cinum, made.uniq}, file = Create("f"), special;
+  const auto target = [&](FuseFid fid) {
+    const char* text = nullptr;
+    if (!GetParam()) text = readlink_ll(fs, &fid);
+    if (GetParam()) {
+      errno = Start([&](auto... end) { readlink_async_ll(fs, &fid, &text, creds, end...); }).get();
+    }
+    const std::string copy = text ? text : std::to_string(errno);
+    free(const_cast<char*>(text));
+    return copy;
+  };
+  EXPECT_EQ(target(table),
+            "kivo::table::2049." + std::to_string(made.cinum) + '.' + std::to_string(made.uniq));
+  EXPECT_EQ(target(file), "22");
+  EXPECT_EQ(EITHER(remove, &dir, "t", &table, false, true), EPERM);
+
+  ASSERT_EQ(EITHER(lookup, &dir, ".tier_attributes", &special, &attr), 0);
+  EXPECT_EQ(special, (FuseFid{2047, 1048575, 0xc0ffee}));
+  ASSERT_EQ(EITHER(special_getattr, &dir, special, &attr), 0);
+  EXPECT_EQ(attr.stbuf.st_mode, 0100666u);
+  EXPECT_EQ(attr.stbuf.st_size, attr.canCompress ? 37 : 38);
+  EXPECT_EQ(attr.stbuf.st_mtim.tv_sec, 1454911765);
+  g_libIndex = 16;
+  EXPECT_EQ(EITHER(lookup, &dir, ".dfs_attributes", &special, &attr), EINVAL);
+  EXPECT_EQ(dfs_inum, 0u);
+}
+
+TEST_P(DaemonNames, SizesIncludeBufferedWrites) {
+  FuseFid fid = Create("f"), found;
+  int present;
+  EXPECT_EQ(EITHER(getattr, &fid, &attr, &present, CACHE), 0);
+  EXPECT_EQ(present, 0);
+  hdfsFile file = Open(fid, O_WRONLY);
+  ASSERT_EQ(Write(file, 0, "hello"), 5);
+  const auto size = [&](int err) { return err != 0 ? -err : std::exchange(attr.stbuf.st_size, 0); };
+  EXPECT_EQ(size(EITHER(getattr, &fid, &attr, &present, CACHE)), 5);
+  EXPECT_EQ(size(EITHER(getattr, &fid, &attr, nullptr, DEFAULT)), 5);
+  EXPECT_EQ(size(EITHER(lookup, &dir, "f", &found, &attr)), 5);
+  EXPECT_EQ(size(EITHER(link, &fid, &dir, "g", &attr)), 5);
+  FuseFileAttr change = {};
+  change.stbuf.st_size = 2;
+  EXPECT_EQ(size(EITHER(setattr, &fid, SATruncateBit, &change, 0, &attr, true)), 2);
+  EXPECT_EQ(Close(file), 0);
+  EXPECT_EQ(cluster.Contents("/d/f"), "he");
+
+  found = {fid.cid, fid.cinum, 0};
+  EXPECT_EQ(EITHER(getattr, &found, &attr, nullptr, SERVER), 0);
+  EXPECT_EQ(found.uniq, GetParam() ? 0 : fid.uniq);
+  uint64_t capacity = 0, used;
+  EXPECT_EQ(EITHER(statfs, &fid, &capacity, &used), 0);
+  EXPECT_GT(capacity, 0u);
+}
+
+TEST_P(DaemonNames, ListsWithinItsRoomAndPastWhatIsLeftOut) {
+  for (const char* name : {"a", "b", "c", "d", "e"}) Create(name);
+  // The first reply has nothing to show, the second more than was asked for.
+  cluster.Inject(kFileServers, ReaddirProc,
+                 Fault::Alter<ReaddirResponse>(
+                     [first = std::make_shared<bool>(true)](ReaddirResponse& reply, auto&) {
+                       if (!std::exchange(*first, false)) {
+                         for (int i = 0; i < 50; ++i) *reply.add_ent() = ReaddirEnt(reply.ent(0));
+                         return reply.set_eod(true);
+                       }
+                       for (auto& entry : *reply.mutable_ent())
+                         entry.mutable_node()->set_cinum(~0u);
+                     }),
+                 2);
+  std::vector<ReadDirEntry> entries(2);
+  std::vector<FuseFid> fids(2);
+  std::vector<int> aces(2);
+  readdir_resp_t resp = {};
+  resp.numEntries = 2;
+  resp.cFid = fids.data();
+  resp.hasAce = aces.data();
+  std::multiset<std::string> names;
+  for (uint64_t cookie = 0; !resp.eod;) {
+    int count = 2, err = -1;
+    char* buf = reinterpret_cast<char*>(entries.data());
+    if (!GetParam()) {
+      readdir_ll(fs, &dir, false, false, false, &count, &err, cookie, true, buf, 0, &resp);
+    } else {
+      Start([&](auto... end) {
+        readdir_async_ll(fs, &dir, false, false, false, &count, &err, cookie, true, buf, 0, &resp,
+                         creds, end...);
+      }).get();
+    }
+    ASSERT_EQ(err, 0);
+    ASSERT_TRUE(count <= 2 && (count > 0 || resp.eod)) << count;
+    for (int i = 0; i < count; ++i) {
+      FuseFid fid;
+      EXPECT_EQ(EITHER(lookup, &dir, entries[i].filename, &fid, nullptr), 0);
+      EXPECT_EQ(fids[i], fid);
+      names.insert(entries[i].filename);
+      cookie = entries[i].offset;
+    }
+  }
+  EXPECT_EQ(names, (std::multiset<std::string>{"a", "b", "c", "d", "e"}));
+}
+
+TEST_P(DaemonNames, ExtendedAttributesTellTheirLength) {
+  FuseFid fid = Create("f");
+  ASSERT_EQ(EITHER(setxattr, &fid, "user.a", "0123456789", 10), 0);
+  ASSERT_EQ(EITHER(setxattr, &fid, "user.bc", "", 0), 0);
+  const struct {
+    bool lists;
+    size_t room;
+    int length;
+    std::string bytes;
+  } cases[] = {
+      {false, 0, 10, ""}, {false, 9, 10, ""},           {false, 10, 10, "0123456789"},
+      {true, 0, 15, ""},  {true, 8, 15, {"user.a", 7}}, {true, 15, 15, {"user.a\0user.bc", 15}}};
+  for (const auto& c : cases) {
+    char* value = nullptr;
+    int length;
+    ASSERT_EQ(EITHER(getxattr, &fid, "user.a", &value, &length, c.room, c.lists), 0);
+    EXPECT_EQ(length, c.length);
+    EXPECT_EQ(value ? std::string(value, c.bytes.size()) : "none",
+              c.bytes.empty() ? "none" : c.bytes);
+    free(value);
+  }
+  int length;
+  EXPECT_EQ(EITHER(removexattr, &fid, "user.a"), 0);
+  EXPECT_EQ(EITHER(removexattr, &fid, "user.a"), ENODATA);
+  EXPECT_EQ(EITHER(getxattr, &fid, "user.a", nullptr, &length, 0, false), ENODATA);
+}
+
+TEST_P(DaemonNames, AnOpenFileLosesOnlyTheNamesThatWereRemoved) {
+  FuseFid fid = Create("a", "bytes");
+  hdfsFile file = Open(fid, O_RDONLY);
+  for (const char* name : {"b", "x"}) ASSERT_EQ(EITHER(link, &fid, &dir, name, &attr), 0);
+  cluster.Inject(kFileServers, RenameProc, Fault::Status(EDQUOT));
+  EXPECT_EQ(EITHER(remove, &dir, "b", &fid, false, false), EDQUOT);
+  ActAs(kBob);
+  EXPECT_EQ(EITHER(remove, &dir, "a", &fid, false, false), 0);
+  ActAs(kAnn);
+  EXPECT_EQ(EITHER(remove, &dir, "x", &fid, false, false), 0);
+  EXPECT_EQ(EITHER(rename, &dir, "b", &dir, "c"), 0);
+  const std::string hidden = ".fusea." + std::to_string(fid.cinum) + '.' + std::to_string(fid.uniq);
+  EXPECT_EQ(Names(dir), (Strings{hidden, "c"}));
+  EXPECT_EQ(EITHER(rename, &dir, hidden.c_str(), &dir, "moved"), 0);
+  EXPECT_EQ(Read(file, 0, 100).text, "bytes");
+  EXPECT_EQ(Close(file), 0);
+  EXPECT_EQ(Names(dir), Strings{"c"});
+  EXPECT_EQ(Senders<UnlinkRequest>(UnlinkProc), (Uids{kAnn, kBob}));
+
+  // The hidden name is another file's by the time of the close.
+  file = Open(fid, O_RDONLY);
+  EXPECT_EQ(EITHER(remove, &dir, "c", &fid, false, false), 0);
+  const Strings taken = Names(dir);
+  Create("new");
+  EXPECT_EQ(EITHER(rename, &dir, "new", &dir, taken.at(0).c_str()), 0);
+  EXPECT_EQ(Close(file), 0);
+  EXPECT_EQ(Names(dir), taken);
+}
+
+TEST_P(DaemonNames, HiddenFilesGatherInTheirVolume) {
+  params.usePhantomFilesDir = true;
+  ASSERT_EQ(fuseInit(nullptr, &params), 0);
+  ActAs(getuid());
+  FuseFid phantoms = {};
+  for (int round = 0; round < 3; ++round) {
+    FuseFid fid = Create("a");
+    hdfsFile file = Open(fid, O_RDWR);
+    EXPECT_EQ(EITHER(remove, &dir, "a", &fid, false, false), 0);
+    EXPECT_EQ(Names(dir), Strings());
+    ASSERT_EQ(EITHER(lookup, &root, ".kivo_phantom_files_dir", &phantoms, nullptr), 0);
+    EXPECT_EQ(Names(phantoms).size(), 1u);
+    EXPECT_EQ(Close(file), 0);
+    EXPECT_EQ(Names(phantoms), Strings());
+    if (round != 1) continue;
+    EXPECT_EQ(EITHER(remove, &root, ".kivo_phantom_files_dir", &phantoms, false, false), 0);
+  }
+  Create("a");
+  EXPECT_EQ(EITHER(remove, &root, "d", &dir, false, false), ENOTEMPTY);
+  EXPECT_EQ(EITHER(remove, &root, "d", &dir, true, false), 0);
+}
+
+// These have no twins.
+using DaemonPaths = DaemonTest;
+INSTANTIATE_TEST_SUITE_P(, DaemonPaths, testing::Values(false));
+
+TEST_P(DaemonPaths, RemovesInTwoSteps) {
+  Create(".fusea", "a user's");
+  const struct {
+    const char* name;
+    int refusal;
+    bool closesEarly, isPrimary;
+    Strings left;
+  } cases[] = {{"a", 0, false, true, {".fusea"}},
+               {"a", 0, true, true, {".fusea"}},
+               {"b", EDQUOT, false, true, {".fusea", "b"}},
+               {"c", 0, false, false, {".fusea", ".fusec", "b"}}};
+  for (const auto& c : cases) {
+    FuseFid fid = Create(c.name);
+    bool canDelete = false;
+    EXPECT_TRUE(mark_delete(fs, &fid, &dir, &canDelete) == 0 && canDelete);
+    hdfsFile file = Open(fid, O_RDONLY);
+    EXPECT_EQ(set_primary_ll(fs, file, c.isPrimary), 0);
+    EXPECT_TRUE(mark_delete(fs, &fid, &dir, &canDelete) == 0 && !canDelete);
+    if (c.closesEarly) Close(file);
+    if (c.refusal) cluster.Inject(kFileServers, RenameProc, Fault::Status(c.refusal));
+    EXPECT_EQ(OrErrno(make_hidden(fs, &dir, c.name)), c.refusal);
+    if (!c.closesEarly) Close(file);
+    EXPECT_EQ(Names(dir), c.left);
+    EXPECT_EQ(OrErrno(getattrcache_ll(fs, &fid, &attr)), 1);  // nobody holds it
+  }
+  EXPECT_EQ(cluster.Contents("/d/.fusea"), "a user's");
+
+  hdfsFile file = fuseOpenFile(fs, "/d/b", O_RDONLY, 0, 0);
+  EXPECT_EQ(fuseUnlinkSecondary(fs, "/d/b", fuseGetFid(fs, "/d/b"), 1), 0);
+  EXPECT_EQ(fuseCloseFile(fs, file), 0);
+  EXPECT_TRUE(cluster.Contents("/d/b"));
+}
+
+TEST_P(DaemonPaths, OpensWithRightsBeforeItTruncates) {
+  hdfsFile file = fuseCreateFile(fs, "kivofs:/d/sub/f", O_RDWR | O_EXCL, 022, 0777);
+  ASSERT_TRUE(file);
+  EXPECT_EQ(fuseWrite(fs, file, "hello", 5, 0), 5);
+  EXPECT_EQ(fuseGetFileSize(fs, file), 5u);
+  EXPECT_EQ(fuseCloseFile(fs, file), 0);
+  const auto failure = [&](int flags, bool creates) {
+    return fuseOpenFile(fs, "/d/sub/f", flags, 0666, creates) ? 0 : errno;
+  };
+  EXPECT_EQ(failure(O_WRONLY | O_EXCL, true), EEXIST);
+  cluster.Inject(kFileServers, SetattrSUProc, Fault::Status(EDQUOT));
+  EXPECT_EQ(failure(O_WRONLY | O_TRUNC, false), EDQUOT);
+  ActAs(kBob);
+  for (bool creates : {false, true}) EXPECT_EQ(failure(O_RDWR | O_TRUNC, creates), EACCES);
+  EXPECT_EQ(curRASessions, 0);
+  for (int flags : {O_RDONLY | O_TRUNC, O_DIRECT}) {
+    char bytes[8] = {};
+    file = fuseOpenFile(fs, "/d/sub/f", flags, 0, 0);
+    EXPECT_EQ(fuseRead(fs, file, bytes, sizeof bytes, 1, 0, 0), 4);
+    EXPECT_STREQ(bytes, "ello");
+    EXPECT_EQ(fuseCloseFile(fs, file), 0);
+  }
+}
+
+TEST_P(DaemonPaths, ChangesAndListsNames) {
+  char target[5] = "....";
+  EXPECT_EQ(fuseCreateDirectory(fs, "/d/a", 022, 0777), 0);
+  EXPECT_EQ(fuseCreateDevice(fs, "/d/a/x", 022, S_IFIFO | 0666, 0), 0);
+  EXPECT_EQ(fuseCreateDevice(fs, "/d/a/x", 022, S_IFIFO | 0666, 0), EEXIST);
+  EXPECT_EQ(fuseCreateSymlink(fs, "0123456789", "/d/a/l", 0), 0);
+  EXPECT_EQ(fuseRename(fs, "/d/a/l", "/d/a/yz"), 0);
+  EXPECT_EQ(fuseReadLink(fs, "/d/a/l", target, 4), ENOENT);
+  EXPECT_EQ(fuseReadLink(fs, "/d/a/yz", target, 3), 0);
+  EXPECT_EQ(std::string(target, 4), std::string("01\0.", 4));
+  Create("f");
+  EXPECT_EQ(fuseTruncate(fs, "/d/f", 70000), 0);
+  ASSERT_EQ(fuseGetAttr(fs, "/d/f", &attr), 0);
+  EXPECT_EQ(attr.stbuf.st_size, 70000);
+
+  constexpr size_t kRegion = 3 * sizeof(struct stat) + 1;
+  std::vector<char> buf(3 * kRegion);
+  std::string names;
+  uint64_t cookie = 0;
+  int count;
+  while (fuseListDirectory(fs, "/d/a", &count, &cookie, buf.data(), kRegion) == 0 && count > 0) {
+    ASSERT_LE(count, 3);
+    const char* end = &buf[kRegion];
+    for (int i = 0; i < count; ++i) end += *end + 2;
+    names.append(&std::as_const(buf)[kRegion], end);
+    memcpy(&cookie, &buf[2 * kRegion + 8 * (count - 1)], 8);
+  }
+  EXPECT_EQ(names, std::string("\1.\0\2..\0\1x\0\2yz", 14));
+}
+
+}  // namespace
+}  // namespace kivo::fs
