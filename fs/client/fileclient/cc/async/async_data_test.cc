@@ -375,6 +375,16 @@ TEST_F(ObjectTest, IsPutTogetherFromFileletsAndConfirmed) {
   EXPECT_TRUE(Read(*Open(fid), 0, 7 * kChunk) == all);
 }
 
+TEST_F(ObjectTest, IsNotConfirmedWhileItsChunksAreUnknown) {
+  Fid fid;
+  YormComms::CreateDangling(*client, root.cid, nullptr, FTRegular, FSTInval, FCT_LZ4, 0, kChunk,
+                            &fid, nullptr, call.Done, &call, &call.wa);
+  ASSERT_EQ(call.Get(), 0);
+  cluster.Inject(FileServerProgramId, GetattrProc, Fault::Status(EIO));
+  EXPECT_EQ(Sync(nullptr, &fid, {.confirmCreate = true}), EIO);
+  EXPECT_FALSE(NodeOf(fid).confirmed);
+}
+
 TEST_F(ObjectTest, IsNotConfirmedUnlessAllOfItIsDurable) {
   const File object = Dangling(root.cid, FTRegular, 0, kChunk);
   const standin::Node& node = NodeOf(object->inode().primaryFid_);

@@ -9,6 +9,11 @@
 namespace kivo::fs {
 namespace {
 
+// Whether an error tells of the way to a file rather than of the file.
+bool IsNoAnswer(int err) {
+  return err == EAGAIN || err == EIO || err == ENODEV || err == ECONNRESET || err == ETIMEDOUT;
+}
+
 Task<int> SyncAll(Op& op, InodeRef inode, std::optional<Fid> fid, SyncOptions options,
                   AttrMsg* respAttr) {
   if (respAttr) respAttr->Clear();
@@ -18,7 +23,7 @@ Task<int> SyncAll(Op& op, InodeRef inode, std::optional<Fid> fid, SyncOptions op
     InodeRef opened = op.client().itab_->Lookup(*fid);
     if (!opened) {
       const int err = co_await ops::Open(op, *fid, &opened, /*failIfNotRegular=*/true);
-      if (err == EAGAIN) co_return err;  // it may well be a file with chunks
+      if (IsNoAnswer(err)) co_return err;  // it may well be a file with chunks
       if (err != 0)
         KTRACE(Client, Debug, "SyncConfirm: fid %s is not a primaryFid", fid->Text().c_str());
     }

@@ -126,6 +126,18 @@ TEST_F(SecureCluster, TheTicketSaysWhoTheUserIs) {
   EXPECT_EQ(Sender(*client).creds.uid(), 5u);
 }
 
+TEST_F(SecureCluster, AnNfsServerHasItsOwnTicketAndActsForOthers) {
+  g_isNfs4Client = true;
+  GiveTicket(Ticket(kUser));
+  ASSERT_EQ(Security::GetSecurityInstance()->SetTicketAndKey(DivaKey, "standin", Ticket(kUser + 1)),
+            0);
+  const auto client = OpenTestClient();
+  EXPECT_EQ(client->clientUid(), kUser + 1);
+  SetThreadLocalUserInfo(5, Groups{5});
+  EXPECT_EQ(Sender(*client).creds.uid(), 5u);
+  g_isNfs4Client = false;
+}
+
 TEST_F(SecureCluster, ATokenBringsATicket) {
   // The port of the login service is fixed, so each process has an address of its own.
   const int pid = getpid();

@@ -41,6 +41,14 @@ void LogReply(const RpcTry& sent, int status) {
 }
 
 void LogFailure(const RpcTry& sent, int err, int numTries) {
+  if (err == ENOSYS && sent.progId == DBServerProgramId) {
+    const Names names(sent);
+    KTRACE(Client, Err,
+           "rpc to %s failed with err %s(%d), %d.%d(UpdateAndGetProc) fid %s upd %d numtries %d",
+           names.peer.c_str(), STRERROR(err), err, sent.progId, sent.procId, names.fid.c_str(),
+           sent.isUpdate, numTries);
+    return;
+  }
   // Only the first of a series is worth a line of its own.
   const bool first = numTries == 0 && !sent.forceSoftMount;
   if (!trace::Enabled(Module::Client, first ? TraceLevel::Err : TraceLevel::Debug)) return;

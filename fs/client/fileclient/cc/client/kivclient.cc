@@ -53,7 +53,9 @@ void Destroy(KivClient* client) {
   }
 }
 
+// No token buys the ticket of an NFS server.
 std::string TokenPath(const KivClientInitParams* params) {
+  if (g_isNfs4Client) return "";
   if (const char* path = getenv("KIVO_JWT_TOKEN_LOCATION")) return path;
   return params ? params->ssoTokenPath : "";
 }
@@ -210,8 +212,12 @@ int KivClient::Init(const OpenOptions& options) {
     err = EINVAL;
   }
   if (err != 0) {
-    KTRACE(Client, Err, "Init: Failed to initialize cidCache for cluster %s, error %d",
-           clusterName_.c_str(), err);
+    const DivaIpPortInfo* divas = options.divaIpPortInfo;
+    const bool hasDiva = divas && divas->numDivas > 0 && divas->numIpsPerDiva[0] > 0;
+    KTRACE(Client, Err,
+           "Init: Failed to initialize cidCache for cluster %s, DIVA [%s]:%u, error %d",
+           clusterName_.c_str(), hasDiva ? divas->divaIps[0].toString().c_str() : "Invalid IP",
+           hasDiva ? divas->divaPort[0] : 0, err);
     return err;
   }
   if (!isRootGiven && securityEnabled_) {

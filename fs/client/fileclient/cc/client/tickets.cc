@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/client/fileclient/cc/diva/util_key.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
 #include "fs/common/cluster/install_paths.h"
@@ -27,7 +28,7 @@ namespace kivo::fs {
 namespace {
 
 int GetTicket(const std::string& cluster, TicketAndKey* ticket) {
-  return Security::GetSecurityInstance()->GetTicketAndKeyForCluster(ServerKey, cluster.c_str(),
+  return Security::GetSecurityInstance()->GetTicketAndKeyForCluster(KeyForDiva(), cluster.c_str(),
                                                                     ticket);
 }
 
@@ -59,7 +60,7 @@ int KivClient::UpdateCredentials() {
   }
   SetProcessUser(std::move(user));
 
-  ImpersonationEnabled_ = ticket.canuserimpersonate();
+  ImpersonationEnabled_ = KeyForDiva() == DivaKey || ticket.canuserimpersonate();
   if (!ticket.impersonateduids().empty() || !ticket.impersonatedgids().empty()) {
     scopedImpersonation_ = true;
   }
@@ -96,12 +97,18 @@ int KivClient::CheckAndGetTicket() {
 int KivClient::CheckAndRenewTicket(uint64_t secondsToExpiry) {
   TicketAndKey ticket;
   if (int err = GetTicket(clusterName_, &ticket)) {
-    KTRACE(Client, Err, "Cannot get UserTicket for key %d clusterName %s", ServerKey,
+    KTRACE(Client, Err, "Cannot get UserTicket for key %d clusterName %s", KeyForDiva(),
            clusterName_.c_str());
     return err;
   }
   if (NowSecs() + secondsToExpiry < ticket.expirytime()) return 0;
-  if (int err = GetTicketUsingToken()) return err;
+  if (int err = GetTicketUsingToken()) {
+    if (tokenPath_.empty()) return err;
+    KTRACE(Client, Err, "Could not fetch valid Ticket %s from token %s for cluster %s err %s",
+           Security::GetUserTicketAndKeyFileLocation().c_str(), tokenPath_.c_str(),
+           clusterName_.c_str(), STRERROR(err));
+    return err;
+  }
   return HasValidUserTicket() ? 0 : EINVAL;
 }
 
@@ -141,7 +148,7 @@ int KivClient::PopulateServerTicketAndKey() {
 // ---- The client's monitor has an eye on the ticket.
 
 void KivClient::WatchTicket() {
-  if (ShouldHonourToken()) {
+  if (ShouldHonourToken() && !g_isNfs4Client) {
     const uint64_t twoCycles = 2 * ClientSettings().ticketRefreshInterval;
     (void)CheckAndRenewTicket(twoCycles);  // logged; the next cycle tries again
   }

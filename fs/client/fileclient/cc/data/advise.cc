@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/data/chunk_range.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -24,7 +25,11 @@ static int Advise(CidCache& cache, uint32_t cid, const AdviseFileRequest& reques
 
 int FileData::AdviseFidForRanges(uint32_t rwCid, AdviseFileRequest* request) {
   if (int err = client().AddCredentials(request->mutable_creds())) return err;
-  return Advise(*client().cidCache_, rwCid, *request);
+  const int err = Advise(*client().cidCache_, rwCid, *request);
+  if (err != 0)
+    KTRACE(Client, Err, "AdviseFidForRanges: Failed for fid %s with error %d",
+           Fid(request->fid()).Text().c_str(), err);
+  return err;
 }
 
 int FileData::AdviseFile(const Inode& inode, AdviseFileType type, uint64_t startOff,

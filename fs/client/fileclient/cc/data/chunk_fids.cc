@@ -68,8 +68,12 @@ Task<int> ops::AllocateFid(Op& op, const Inode& inode, uint64_t chunkIndex, Fid*
 int FileData::GetFidMap(const Inode& inode, uint64_t start, std::vector<std::string>* hostnames,
                         std::vector<uint16_t>* ports) {
   Fid fid;
-  if (int err = client().fidmap_->GetFidForOffset(inode, start, !Fidmap::IsUpdate, &fid))
+  if (int err = client().fidmap_->GetFidForOffset(inode, start, !Fidmap::IsUpdate, &fid)) {
+    KTRACE(Client, Err,
+           "GetFidMap failed for file %s, Could not get fid for offset %lu, err %dfor fid %s",
+           inode.name().c_str(), start, err, inode.primaryFid_.Text().c_str());
     return err;
+  }
   if (fid.cid == 0) return 0;
   return client().cidCache_->GetHostsPortsForCid(fid.cid, hostnames, ports, nullptr, nullptr);
 }
@@ -176,6 +180,7 @@ int FileData::PunchHole(const Fid& fid, uint32_t sClusterIdx, uint32_t eClusterI
   request.set_updatesize(false);
   if (int err = CallFileServer(client(), {PunchHoleProc, "PunchHoleProc", fid, true}, &request,
                                &response)) {
+    KTRACE(Client, Err, "In punchhole %s err %d", fid.Text().c_str(), err);
     return err;
   }
   GetAttrFromMsg(response.attr(), attr);

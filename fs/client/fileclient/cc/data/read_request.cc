@@ -81,10 +81,15 @@ class PieceReader {
       if (outcome == Outcome::kGood) co_return TellOfBlocks();
       const bool again =
           outcome == Outcome::kDamaged ? ++damaged < 2 : ++undecrypted <= kMaxDecryptRetries;
-      KTRACE(Client, Err, "***Read: File %s, CRC FAILURE pfid %s, %s off %lu len %zu",
-             inode_ ? inode_->name().c_str() : request_.filepath().c_str(),
-             (inode_ ? inode_->primaryFid_ : fid_).Text().c_str(), fid_.Text().c_str(),
-             request_.offset(), length_);
+      if (outcome == Outcome::kDamaged) {
+        KTRACE(Client, Err, "***Read: File %s, CRC FAILURE pfid %s, %s off %lu len %zu",
+               inode_ ? inode_->name().c_str() : request_.filepath().c_str(),
+               (inode_ ? inode_->primaryFid_ : fid_).Text().c_str(), fid_.Text().c_str(),
+               request_.offset(), length_);
+      } else if (!again) {
+        KTRACE(Client, Err, "ReadRPC: Decrypt failed fid %s off %lu len %zu err %d",
+               fid_.Text().c_str(), request_.offset(), length_, EIO);
+      }
       if (!again) co_return EIO;
       request_.set_retryingoncrcfailure(true);
     }
@@ -135,6 +140,12 @@ class PieceReader {
       if (lost) *options_.buffersLost = true;
     }
     const int status = err == 0 ? response_.status() : 0;
+    if (status == ESTALE && inode_) {
+      KTRACE(Client, Err,
+             "ReadRPC: %s node %s, Got ESTALE, deleting fid %s from cache, for startOff %lu",
+             inode_->name().c_str(), attempt.binding->GetPeerSockAddr().c_str(),
+             fid_.Text().c_str(), request_.offset());
+    }
     co_return FsReply{err, status,
                       /*last=*/lost || (status == ESTALE && inode_) || status == kErrTieredVolume};
   }
@@ -223,7 +234,14 @@ class PieceReader {
           return true;
         });
       }
-      if (crc != block.crc() && !options_.skipCRCCheck) return Outcome::kDamaged;
+      if (crc != block.crc() && !options_.skipCRCCheck) {
+        KTRACE(Client, Err,
+               "*** Read: CRC FAILURE on%s block %d, bad crc %x, expect %x eof(%d) len(%u) "
+               "isRemote(%d)",
+               block.iscompressed() ? " Compressed" : "", i, crc, block.crc(), response_.eof(),
+               block.length(), !isLocal_);
+        return Outcome::kDamaged;
+      }
       if (block.iscompressed() && options_.vcdList) {
         if (block.length() > size) return Outcome::kDamaged;
         if (!(isLocal_ && isDirect_)) target.CopyIn(source, block.length(), done);
@@ -267,8 +285,8 @@ class PieceReader {
     if (int err =
             Security::Decrypt({reinterpret_cast<const uint8_t*>(key.data()), key.size()},
                               staged_.data(), staged_.size(), clear.data(), clear.size(), &size)) {
-      KTRACE(Client, Debug, "ReadRPC: fid %s off %lu len %zu Decrypt err %d", fid_.Text().c_str(),
-             request_.offset(), length_, err);
+      KTRACE(Client, Err, "ReadRPC: fid %s off %lu len %zu Decrypt err %d keySize %zu",
+             fid_.Text().c_str(), request_.offset(), length_, err, key.size());
       return false;
     }
     clear.resize(size);

@@ -69,6 +69,10 @@ Task<int> SyncFid(Op& op, const Fid& fid, const Fid& primary, const SyncOptions&
   if (int err = co_await CallFileServer(op, call, &request, &response)) {
     KTRACE(Client, Err, "SyncFileAndConfirmProc, failed for fid %s, error %d(%s)",
            fid.Text().c_str(), err, STRERROR(err));
+    if (fid == primary && op.waits()) {
+      KTRACE(Client, Err, "SyncFileAndConfirmProc, failed for file, error %s(%d)", STRERROR(err),
+             err);
+    }
     if (options.foldAttrs) {
       KTRACE(Client, Err, "DoSyncFileChunk failed error %s(%d) for fid %s on  filelet %s",
              STRERROR(err), err, primary.Text().c_str(), fid.Text().c_str());
@@ -92,7 +96,10 @@ Task<int> SyncWithoutConfirming(Op& op, Fid fid) {
   request.set_invalcache(false);
   request.set_needrespattrs(false);
   const FsCall call{SyncFileProc, "SyncFileProc", fid, true};
-  co_return co_await CallFileServer(op, call, &request, &response);
+  const int err = co_await CallFileServer(op, call, &request, &response);
+  if (err != 0)
+    KTRACE(Client, Err, "SyncFileProc, failed for file, error %s(%d)", STRERROR(err), err);
+  co_return err;
 }
 
 }  // namespace

@@ -20,6 +20,20 @@ void SetOwner(const CredentialsMsg& creds, SetattrMsg* attr) {
   if (creds.gids_size() > 0) attr->set_gid(creds.gids(0));
 }
 
+// Gives the error back, and tells the log of it.
+int Told(const char* what, const Fid& fid, int err) {
+  if (err != 0)
+    KTRACE(Client, Err, "%s failed with error %s(%d) for fid %s", what, STRERROR(err), err,
+           fid.Text().c_str());
+  return err;
+}
+
+int AddCreds(Op& op, CredentialsMsg* creds) {
+  const int err = op.AddCredentials(creds);
+  if (err != 0) KTRACE(Client, Err, "Error in adding creds %d", err);
+  return err;
+}
+
 // Takes over a reply's fids, as far as the caller has room for them.
 template <class Response>
 uint32_t TakeFids(const Response& response, std::span<Fid> fids, uint32_t* firstFailureStatus) {
@@ -34,7 +48,7 @@ uint32_t TakeFids(const Response& response, std::span<Fid> fids, uint32_t* first
 Task<int> ops::CreateDangling(Op& op, uint32_t cid, DanglingOptions options, Fid* made) {
   CreateDanglingWithTimeoutRequest request;
   CreateDanglingWithTimeoutResponse response;
-  if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
+  if (int err = AddCreds(op, request.mutable_creds())) co_return err;
   request.set_cid(cid);
   request.set_ftype(options.isFilelet ? FTFilelet : FTRegular);
   request.set_fsubtype(options.subtype);
@@ -56,8 +70,7 @@ Task<int> ops::CreateDangling(Op& op, uint32_t cid, DanglingOptions options, Fid
   if (err == 0 && response.child().cid() == 0) err = EIO;
   *made = err == 0 ? Fid(response.child()) : Fid();
   if (err != 0) {
-    KTRACE(Client, Err, "CreateDanglingWT failed with error %s(%d) for fid %s", STRERROR(err), err,
-           Fid(request.parent()).Text().c_str());
+    Told(op.waits() ? call.name : "CreateDanglingWT", request.parent(), err);
   } else if (options.snapId) {
     *options.snapId = response.snapid();
   }
@@ -74,8 +87,8 @@ int FileData::CreateConfirm(const Fid& fid) {
   CreateConfirmResponse response;
   fid.Put(request.mutable_childfid());
   request.set_ftype(FTRegular);
-  return CallFileServer(client(), {CreateConfirmProc, "CreateConfirmProc", fid, true}, &request,
-                        &response);
+  const FsCall call{CreateConfirmProc, "CreateConfirmProc", fid, true};
+  return Told("CreateConfirmProc,", fid, CallFileServer(client(), call, &request, &response));
 }
 
 int FileData::DeleteDangling(const Fid& fid, uint64_t minSnapId) {
@@ -85,8 +98,11 @@ int FileData::DeleteDangling(const Fid& fid, uint64_t minSnapId) {
   request.set_ftype(FTRegular);
   request.set_needsconfirm(false);
   request.set_minsnapid(minSnapId);
-  return CallFileServer(client(), {DeleteDanglingProc, "DeleteDanglingProc", fid, true}, &request,
-                        &response);
+  const FsCall call{DeleteDanglingProc, "DeleteDanglingProc", fid, true};
+  const int err = CallFileServer(client(), call, &request, &response);
+  if (err != 0)
+    KTRACE(Client, Err, "DeleteDangling failed for file, error %s(%d)", STRERROR(err), err);
+  return err;
 }
 
 int FileData::CreateStripelets(uint32_t cid, std::span<Fid> fids, bool alloc, uint32_t* made,
@@ -107,7 +123,8 @@ int FileData::CreateStripelets(uint32_t cid, std::span<Fid> fids, bool alloc, ui
                     .fid = Fid(cid, 0, 0),
                     .isUpdate = true,
                     .forceSoftMount = true};
-  if (int err = CallFileServer(client(), call, &request, &response)) return err;
+  if (int err = CallFileServer(client(), call, &request, &response))
+    return Told(call.name, call.fid, err);
   *made = TakeFids(response, fids, firstFailureStatus);
   return 0;
 }
@@ -126,7 +143,8 @@ int FileData::DeleteStripelets(std::span<Fid> fids, uint32_t* deleted,
                     .fid = fids[0],
                     .isUpdate = true,
                     .forceSoftMount = true};
-  if (int err = CallFileServer(client(), call, &request, &response)) return err;
+  if (int err = CallFileServer(client(), call, &request, &response))
+    return Told(call.name, call.fid, err);
   *deleted = TakeFids(response, fids, firstFailureStatus);
   return 0;
 }

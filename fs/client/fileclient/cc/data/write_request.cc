@@ -55,6 +55,8 @@ bool VerifyCRCWriteReq(const WriteFileRequest& request, std::span<const iovec> d
   bytes.Init(data, SizeOf(data));
   size_t done = 0;
   uint64_t offset = request.offset();
+  int index = 0;
+  bool matched = true;
   for (const WriteRequestBlockInfo& block : request.blockinfo()) {
     if (block.length() > SizeOf(data) - done) return false;
     uint32_t crc = 0;
@@ -64,11 +66,34 @@ bool VerifyCRCWriteReq(const WriteFileRequest& request, std::span<const iovec> d
       inBlock += size;
       return true;
     });
-    if (crc != block.crc()) return false;
+    if (crc != block.crc()) {
+      KTRACE(Client, Err,
+             "Write : CRC mismatch in req for fid %s offset %lu count %u for block %d, expected %u "
+             "computed %u",
+             Fid(request.fid()).Text().c_str(), request.offset(), request.count(), index,
+             block.crc(), crc);
+      matched = false;
+    }
+    ++index;
     done += block.length();
     offset += block.iscompressed() ? BlockSize : block.length();
   }
-  return true;
+  return matched;
+}
+
+void LogFailedTry(const Inode& inode, const WriteFileRequest& request, const RpcBinding& server,
+                  int err, bool isSpoilt) {
+  const std::string fid = Fid(request.fid()).Text(), primary = inode.primaryFid_.Text();
+  KTRACE(Client, Err,
+         "<DoWriteRPC: write resp for file %s, node %s, error %d, fid %s, primary fid %s, off %lu, "
+         "count %u, rdma 0",
+         inode.name().c_str(), server.GetPeerSockAddr().c_str(), err, fid.c_str(), primary.c_str(),
+         request.offset(), request.count());
+  if (!isSpoilt) return;
+  KTRACE(Client, Err,
+         "<DoWriteRPC: CRC mismatch detected for file %s, fid %s, primary fid %s off %lu len %u "
+         "rdma 0",
+         inode.name().c_str(), fid.c_str(), primary.c_str(), request.offset(), request.count());
 }
 
 }  // namespace
@@ -125,6 +150,8 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
     // The server may have got other bytes than those that were checked in here, or they are no
     // longer the same: then no other try helps.
     isSpoilt = status == kErrServerRetry && !VerifyCRCWriteReq(*request, data);
+    if (err != 0 || status != 0)
+      LogFailedTry(inode, *request, *attempt.binding, err != 0 ? err : status, isSpoilt);
     co_return FsReply{err, status, /*last=*/isSpoilt};
   };
   const auto describe = [&] { return DescribeFsCall(call); };

@@ -27,6 +27,10 @@ Task<int> DivaAccess::SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure
   if (err == kErrAuthenticateAgain) {  // the DIVA is fine: it has started anew
     err = co_await SendOnce(op, *diva, program, procedure, exchange, status);
   }
+  if (err != 0 && err != ENOSYS) {
+    KTRACE(Cidcache, Err, "Send to DIVA: %s received error %s(%d)",
+           (*diva)->GetPeerSockAddr().c_str(), STRERROR(err), err);
+  }
   KTRACE(ProfileRpc, Debug,
          "Profile: DivaRpcDone: server %s took %ld msec for ProgId: %u ProcId: %u error %d ",
          (*diva)->GetPeerSockAddr().c_str(), static_cast<long>(NowMillis() - start), program,
@@ -77,6 +81,16 @@ Task<int> DivaAccess::MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTri
     co_return false;
   }
   if (client_.closing) co_return true;
+  {
+    std::unique_lock lock(divaMtx_);
+    const DivaTable table = table_;
+    lock.unlock();
+    for (int i = 0; i < table.size(); ++i) {
+      const DivaTable::Entry& entry = table.entries()[i];
+      KTRACE(Cidcache, Err, "%s at DIVA index: %d InvalTime: %lu",
+             entry.binding->GetPeerSockAddr().c_str(), i, entry.divaInvalidTime);
+    }
+  }
   KTRACE(Cidcache, Err, "MoveToNextDiva: No valid DIVA entries, sleep 5 seconds");
   (void)co_await UpdateDivaInfo(op);
   (void)co_await Delay(op, std::chrono::seconds(5), &client_.closing);

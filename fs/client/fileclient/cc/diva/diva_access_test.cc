@@ -447,6 +447,15 @@ TEST_F(DivaAccessTest, TakesOverTheListOfADiva) {
   EXPECT_EQ(access->numDivaBindings(), 50);
 }
 
+TEST_F(DivaAccessTest, AsksForTheListUntilItIsReady) {
+  StandInCluster cluster;
+  const auto access = Open(cluster);
+  for (const int status : {EAGAIN, ENOENT}) {
+    cluster.diva(0).Inject(DivaProgramId, diva::ContainerRootLookupProc, Fault::Status(status), 2);
+    EXPECT_EQ(access->UpdateDivaInfoFile(), 0) << status;
+  }
+}
+
 TEST_F(DivaAccessTest, AsksUnreachableDivasLast) {
   StandInCluster cluster({.divas = 3});
   cluster.diva(0).Stop();

@@ -1,6 +1,7 @@
 // The loop in which DIVAs are asked.
 #include <algorithm>
 #include <cerrno>
+#include <map>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
@@ -41,25 +42,117 @@ Answer Judge(const DivaPolicy& policy, int err, int status) {
   return Answer::kFinal;
 }
 
-void Log(const DivaPolicy& policy, Answer answer, const RpcBinding* diva, int err, int status) {
-  const bool isFailure = err != 0 ? !(err == ENOSYS && policy.mayBeUnknown)
-                                  : status != 0 && answer == Answer::kFinal && !policy.callerJudges;
-  const TraceLevel level = isFailure && !policy.quiet ? TraceLevel::Err : TraceLevel::Debug;
-  if (!trace::Enabled(Module::Cidcache, level)) return;
-  const std::string peer = diva ? diva->GetPeerSockAddr() : "";
+// What the log says when a request fails, by the name of its policy. {diva} stands for the DIVA,
+// {text} and {code} for the error, {proc} for the procedure, {about} for what the request names.
+struct Wording {
+  std::string_view name;
+  const char* withoutTicket;  // the request's name, or the whole line if there is a {why}
+  const char* unanswered;
+  const char* refused;
+};
+constexpr Wording kPlainWording = {
+    "DIVA request", "ContainerLookup RPC",
+    "RPC proc {proc} to DIVA failed with error {code}({text}), diva {diva}",
+    "RPC proc {proc} to DIVA failed with error {code}({text}), diva {diva}"};
+constexpr Wording kWordings[] = {
+    kPlainWording,
+    {"DIVA RPC", "DIVA RPC",
+     "Send to DIVA {diva} failed with RPC error {text}({code}) RPC Id: {proc}",
+     "DIVA RPC failed to diva {diva} returned error {text}({code}), RPC Id: {proc}"},
+    {"ContainerLookup", "ContainerLookup RPC", nullptr,
+     "DIVA {diva} ContainerLookup RPC failed with error {text}({code}) for cid {about}"},
+    {"GetContainerInfo", nullptr, "ContainerLookupProc to DIVA {diva} failed, error {text}({code})",
+     nullptr},
+    {"ContainerRootLookup",
+     "Lookup of volume {about} failed since there is {why} to reach DIVA {diva}. Use kivologin to "
+     "obtain a ticket and retry",
+     "Lookup of volume {about} failed for DIVA {diva}, error {text}, {next} ...",
+     "Lookup of volume {about} failed while sending request to DIVA {diva}, received error {code}"},
+    {"ReportNodeFailure", "ReportNodeFailure RPC",
+     "ReportNodeFailure failed for server: {server} DIVA: {diva} with error {code} for cid {about}",
+     nullptr},
+    {"ClusterInfoRequest", nullptr, nullptr,
+     "ClusterInfoRequest failed to DIVA {diva}, returned error {text}({code})"},
+    {"GetZkConnectStringRequest", "GetZkConnectStringRequest RPC", nullptr,
+     "GetZkConnectStringRequest failed to DIVA {diva}, returned error {text}({code})"},
+    {"VolumeLookupRequest", "VolumeLookupRequest RPC", nullptr, nullptr},
+    {"VolumePropertiesLookupRequest", nullptr,
+     "VolumePropertiesLookupRequest to DIVA {diva} failed, RPC returned err {text}({code})",
+     "VolumePropertiesLookupRequest to DIVA {diva} failed, diva returned err {text}({code})"},
+    {"VolumeContainersMap", nullptr, nullptr,
+     "ListVolumeContainers to DIVA: {diva} failed, error {text}({code}) "},
+    {"ResolveUser", nullptr, "ResolveUser failed to DIVA {diva}, username {about}",
+     "GetUserInfoFromDIVA failed to DIVA {diva}, could not get userinfo for user {about}, error "
+     "{code}"},
+    {"SnapshotRemove", nullptr,
+     "SnapshotRemove to DIVA {diva} failed, error {text}({code}) for snapshotId {about}", nullptr},
+};
+
+std::string PatternOf(const DivaPolicy& policy, int err) {
+  const std::string name = policy.name;
+  const auto found = std::ranges::find(kWordings, name, &Wording::name);
+  const Wording wording = found == std::end(kWordings) ? Wording{} : *found;
   if (KivoTicketErr(err)) {
-    trace::Write(Module::Cidcache, level, __FILE__, __LINE__,
-                 "%s failed since there is %s to reach DIVA. Use kivologin to obtain a ticket and "
-                 "retry",
-                 policy.name, KivoTicketErrStr(err));
-  } else if (err != 0) {
-    trace::Write(Module::Cidcache, level, __FILE__, __LINE__,
-                 "%s to DIVA %s failed with RPC error %s(%d)", policy.name, peer.c_str(),
-                 STRERROR(err), err);
-  } else {
-    trace::Write(Module::Cidcache, level, __FILE__, __LINE__, "%s to DIVA %s returned %s(%d)",
-                 policy.name, peer.c_str(), STRERROR(status), status);
+    const std::string own = wording.withoutTicket ? wording.withoutTicket : name;
+    if (own.find("{why}") != own.npos) return own;
+    return own +
+           " failed since there is {why} to reach DIVA. Use kivologin to obtain a ticket and retry";
   }
+  if (const char* own = err != 0 ? wording.unanswered : wording.refused) return own;
+  return name + (err != 0 ? " to DIVA {diva} failed with RPC error {text}({code})"
+                          : " to DIVA {diva} returned {text}({code})");
+}
+
+std::string SubjectOf(const google::protobuf::MessageLite* request) {
+  using namespace diva;
+  if (auto* r = dynamic_cast<const ContainerRootLookupRequest*>(request)) return r->rootpath();
+  if (auto* r = dynamic_cast<const ContainerLookupRequest*>(request)) {
+    return r->containerid().empty() ? "" : std::to_string(r->containerid(0));
+  }
+  if (auto* r = dynamic_cast<const ContainerOnFileServerFailRequest*>(request))
+    return std::to_string(r->containerid());
+  if (auto* r = dynamic_cast<const ResolveUserRequest*>(request)) {
+    return r->has_username() ? r->username() : std::to_string(r->uid());
+  }
+  if (auto* r = dynamic_cast<const SnapshotRemoveRequest*>(request))
+    return std::to_string(r->snapshotid());
+  return "";
+}
+
+std::string FailedServerOf(const google::protobuf::MessageLite* request) {
+  auto* report = dynamic_cast<const diva::ContainerOnFileServerFailRequest*>(request);
+  IpAddr ip;
+  if (report) ip.CopyFrom(report->fileserver());
+  return ip.toString();
+}
+
+void Log(const DivaPolicy& policy, const Exchange& exchange, Answer answer, const RpcBinding* diva,
+         int err, int status, bool isHardMount) {
+  const bool isRefused =
+      answer == Answer::kAgain || (answer == Answer::kFinal && !policy.callerJudges);
+  const bool isFailure =
+      err != 0 ? !(err == ENOSYS && policy.mayBeUnknown) : status != 0 && isRefused;
+  const TraceLevel level = isFailure && !policy.quiet ? TraceLevel::Err : TraceLevel::Debug;
+  const int code = err != 0 ? err : status;
+  if (code == 0 || !trace::Enabled(Module::Cidcache, level)) return;
+  const std::map<std::string, std::string> fields = {
+      {"diva", diva ? diva->GetPeerSockAddr() : ""},
+      {"text", STRERROR(code)},
+      {"code", std::to_string(code)},
+      {"why", KivoTicketErr(err) ? KivoTicketErrStr(err) : ""},
+      {"proc", std::to_string(policy.procedure)},
+      {"about", SubjectOf(exchange.request)},
+      {"server", FailedServerOf(exchange.request)},
+      {"next", isHardMount ? "backing off" : "trying another DIVA"}};
+  std::string line = PatternOf(policy, err);
+  for (size_t at = 0; (at = line.find('{', at)) != line.npos; ++at) {
+    const size_t length = line.find('}', at) - at;
+    const auto field = fields.find(line.substr(at + 1, length - 1));
+    if (field == fields.end()) continue;
+    line.replace(at, length + 1, field->second);
+    at += field->second.size() - 1;
+  }
+  trace::Write(Module::Cidcache, level, __FILE__, __LINE__, "%s", line.c_str());
 }
 
 }  // namespace
@@ -116,7 +209,7 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
     const int err = co_await SendReqToDIVA(op, policy.program, policy.procedure, exchange,
                                            needsMaster, &diva, &status);
     const Answer answer = Judge(policy, err, status);
-    Log(policy, answer, diva, err, status);
+    Log(policy, exchange, answer, diva, err, status, isHardMount());
 
     if (!diva && policy.needsDiva) co_return err;
 
@@ -183,7 +276,7 @@ int DivaAccess::SendReqToDIVAWithErrorHandling(uint16_t program, uint16_t proced
 int DivaAccess::MakeDIVARpcCall(uint16_t procedure, const google::protobuf::MessageLite& request,
                                 google::protobuf::MessageLite* response, GetStatusFn getStatus) {
   const DivaPolicy policy{.procedure = procedure,
-                          .name = "DIVA request",
+                          .name = "DIVA RPC",
                           .needsMaster = NeedsMasterDiva(DivaProgramId, procedure),
                           .mayBeUnknown = true,
                           .maxNotReadySecs = 9,

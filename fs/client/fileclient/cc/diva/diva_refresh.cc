@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/client/fileclient/cc/diva/util_key.h"
 #include "fs/common/cluster/clustertable.h"
 #include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/cluster/install_paths.h"
@@ -15,6 +16,7 @@
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
+#include "fs/proto/security.pb.h"
 #include "fs/rpc/rpc_binding.h"
 
 KIVO_EXPORT std::atomic<bool> isHostStats_ = false;
@@ -120,7 +122,13 @@ DivaAccess::DivaAccess(Client client)
 
 RpcBinding* DivaAccess::BindingTo(std::span<const IpAddr> ips, uint16_t port) const {
   constexpr uint32_t kFlags = 0x2b;
-  return RpcBinding::GetBindingTo(ips, port, client_.clusterName, kFlags);
+  RpcBindingRequest request;
+  for (const IpAddr& ip : ips) ip.toIPAddress(request.add_ip());
+  request.set_port(port);
+  request.set_clustername(client_.clusterName);
+  request.set_flags(kFlags);
+  request.set_keytype(KeyForDiva());
+  return RpcBinding::GetBindingTo(request);
 }
 
 void DivaAccess::InitDivaBindings(const DivaIpPortInfo& info) {
@@ -189,6 +197,11 @@ bool DivaAccess::AdoptNewDivas() {
     return false;
   }
 
+  if (cluster->GetDIVAHosts().empty()) {
+    KTRACE(Cidcache, Err, "DIVA conf file has invalid entry for cluster %s",
+           client_.clusterName.c_str());
+  }
+
   const diva::ContainerRootLookupRequest request = DivaListRequest(client_.clusterName);
   bool adopted = false;
   for (const DIVAHost& host : cluster->GetDIVAHosts()) {
@@ -212,7 +225,10 @@ bool DivaAccess::AdoptNewDivas() {
       std::lock_guard lock(divaMtx_);
       adopted |= table_.AddDiva({&binding, 1});
     }
-    if (response.status() == 0 && !response.ipports().empty()) {
+    if (response.status() != 0) {
+      KTRACE(Cidcache, Err, "ContainerLookup failed to DIVA: %s, error %s(%d)",
+             binding->GetPeerSockAddr().c_str(), STRERROR(response.status()), response.status());
+    } else if (!response.ipports().empty()) {
       (void)ProcessDIVAIPs(response, client_.addressClass);  // the table is good in any case
       break;
     }
@@ -264,7 +280,8 @@ Task<int> DivaAccess::UpdateDivaInfoFile(Op& op) {
   if (AddCredentials(op, creds) != 0) request.clear_creds();
 
   constexpr DivaPolicy kPolicy{.procedure = diva::ContainerRootLookupProc,
-                               .name = "ContainerRootLookup",
+                               .name = "DIVA request",
+                               .retryAgain = true,
                                .maxNotReady = 4,
                                .endsWithEagain = true};
   diva::ContainerRootLookupResponse response;

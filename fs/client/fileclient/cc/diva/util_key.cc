@@ -1,10 +1,13 @@
 #include "fs/client/fileclient/cc/diva/util_key.h"
 
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
+
+ServerKeyType KeyForDiva() { return g_isNfs4Client ? DivaKey : ServerKey; }
 
 void SetUserKeyAsYormUtilKey(const std::string& clusterName) {
   const char* cluster = clusterName.c_str();

@@ -50,7 +50,7 @@ int Inode::CreateNewBuffer(Op& op, const ChunkWrite& write, const WriteOptions& 
   auto buffer = std::make_unique<KivClntWriteBuffer>(InodeRef::Of(*this), write, options,
                                                      /*isAsync=*/!op.waits());
   if (int err = op.AddCredentials(buffer->creds())) {
-    KTRACE(Client, Err, "CreateNewBuffer: %s, failed to add credentials, rc %d for fid %s",
+    KTRACE(Client, Err, "CreateNewBuffer: table: %s, failed to add credentials, rc %d for fid %s",
            name().c_str(), err, write.filelet.Text().c_str());
     return err;
   }

@@ -65,7 +65,9 @@ int ReadAces(const Located& file, FileACEs* aces) {
   if (!attr.hasAce) return 0;
   std::string value;
   if (int err = file.client->GetXAttr(file.fid, kAttribute, &value)) return err;
-  return aces->ParseFromString(value) ? 0 : EIO;
+  if (aces->ParseFromString(value)) return 0;
+  KTRACE(LibHdfsApi, Err, "getace failed, FileACEs could not be parsed");
+  return EIO;
 }
 
 // Adds what the file has and the caller did not give. Whoever is denied something stays so.
@@ -110,7 +112,11 @@ int SetAcesBelow(KivClient& client, const Fid& top, const std::string& value) {
       }
       if (!CanHaveAces(entry.fileType)) continue;
       if (entry.fileType == FTDirectory && !known.insert(entry.fid).second) continue;
-      if (int err = client.SetXAttr(entry.fid, kAttribute, value)) return err;
+      if (int err = client.SetXAttr(entry.fid, kAttribute, value)) {
+        KTRACE(LibHdfsApi, Err, "setAce: failed for path: %s with error: %d", entry.name.c_str(),
+               err);
+        return err;
+      }
       if (entry.fileType == FTDirectory) directories.push_back(entry.fid);
     }
   }
@@ -156,7 +162,10 @@ int fillGetAces(const FileACEs& aces, char* buffer, size_t size, hdfsFileAces* f
     }
     needed += text.size() + 2 * PADDING_BUF_LEN;
   }
-  if (size < needed) return ERANGE;
+  if (size < needed) {
+    KTRACE(LibHdfsApi, Err, "Insufficient ace buffer");
+    return ERANGE;
+  }
   for (size_t i = 0; i < std::size(kAccesses); ++i) {
     if (texts[i].empty()) continue;
     faces->*kAccesses[i].text = buffer;
@@ -166,6 +175,22 @@ int fillGetAces(const FileACEs& aces, char* buffer, size_t size, hdfsFileAces* f
   return 0;
 }
 
+// Runs the step on the file that the call's path leads to.
+template <class Step>
+int OnFile(const PathCall& call, LocateOptions options, const Step& step) {
+  options.maxChain = MAX_SYMLINK_HEIGHT;
+  Located file;
+  bool wasFound = false;
+  const int err =
+      WithStaleRetry(*call.client, call.path, &file, options, [&](const Located& found) {
+        wasFound = true;
+        return step(found);
+      });
+  if (!wasFound)
+    KTRACE(LibHdfsApi, Err, "getattr: File %s, LookupFid rpc error = %d", call.path.c_str(), err);
+  return err;
+}
+
 }  // namespace
 
 extern "C" {
@@ -173,6 +198,10 @@ extern "C" {
 KIVO_EXPORT int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, int isSet,
                             int isRecursive) {
   if (!ClientOf(fs)) return errno;
+  if (!path || !*path) {
+    Refuse("Inavlid path");
+    return EINVAL;
+  }
   const PathCall call(fs, path);
   if (!call) return errno;
   if (!faces) {
@@ -184,40 +213,41 @@ KIVO_EXPORT int hdfsSetAces(hdfsFS fs, const char* path, hdfsFileAces* faces, in
     Refuse("Filling aces failed", err);
     return err;
   }
-  Located file;
-  return ReportNumber(WithStaleRetry(
-      *call.client, call.path, &file, {.skipCache = true, .maxChain = MAX_SYMLINK_HEIGHT},
-      [&](const Located& found) { return SetAces(found, aces, isSet != 0, isRecursive != 0); }));
+  return ReportNumber(OnFile(call, {.skipCache = true}, [&](const Located& found) {
+    return SetAces(found, aces, isSet != 0, isRecursive != 0);
+  }));
 }
 
 KIVO_EXPORT int hdfsGetAces(hdfsFS fs, const char* path, void* aceBuf, int bufLen,
                             hdfsFileAces* faces) {
   if (!ClientOf(fs)) return errno;
+  if (!path || !*path) {
+    Refuse("Inavlid path");
+    return EINVAL;
+  }
   const PathCall call(fs, path);
   if (!call) return errno;
   if (!faces || !aceBuf || bufLen <= 0) {
     Refuse(faces ? "Invalid buffer" : "File aces are NULL");
     return EINVAL;
   }
-  Located file;
   FileACEs aces;
-  int err = WithStaleRetry(*call.client, call.path, &file, {.maxChain = MAX_SYMLINK_HEIGHT},
-                           [&](const Located& found) { return ReadAces(found, &aces); });
-  if (err == 0) err = fillGetAces(aces, static_cast<char*>(aceBuf), bufLen, faces);
-  return err == 0 ? 0 : ReportNumber(err);
+  int err = OnFile(call, {}, [&](const Located& found) { return ReadAces(found, &aces); });
+  if (err != 0) return ReportNumber(err);
+  err = fillGetAces(aces, static_cast<char*>(aceBuf), bufLen, faces);
+  if (err != 0) Refuse("Failed to fillGetAces", err);
+  return err;
 }
 
 KIVO_EXPORT int hdfsDeleteAces(hdfsFS fs, const char* path) {
   if (!ClientOf(fs)) return -1;
+  if (!path || !*path) return Refuse("Inavlid path");
   const PathCall call(fs, path);
   if (!call) return -1;
-  Located file;
-  return Report(WithStaleRetry(*call.client, call.path, &file,
-                               {.skipCache = true, .maxChain = MAX_SYMLINK_HEIGHT},
-                               [](const Located& found) {
-                                 if (!CanHaveAces(found.attr.fileType)) return EINVAL;
-                                 return found.client->RemoveXAttr(found.fid, kAttribute);
-                               }));
+  return Report(OnFile(call, {.skipCache = true}, [](const Located& found) {
+    if (!CanHaveAces(found.attr.fileType)) return EINVAL;
+    return found.client->RemoveXAttr(found.fid, kAttribute);
+  }));
 }
 
 }  // extern "C"

@@ -16,6 +16,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/rpc/rpc_call.h"
+#include "fs/rpc/rpc_trust.h"
 
 namespace kivo::fs {
 namespace {
@@ -84,6 +85,9 @@ int CidCache::Init(uint32_t rootCid, const Server& rootCidServer, const DivaIpPo
   *info.add_aservers() = rootCidServer;
   *info.mutable_mserver() = rootCidServer;
   AddContainerInfo(rootCid, info, Source{.name = "cidCacheInit", .isSeed = true});
+  if (const FServer* server = FindServer(rootCidServer, false)) {
+    for (RpcBinding* binding : server->bindings) AllowImpersonation(*binding);
+  }
   if (divas && divas->numDivas > 0) divas_->InitDivaBindings(*divas);
   return 0;
 }

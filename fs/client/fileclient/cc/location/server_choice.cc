@@ -114,7 +114,15 @@ int CidCache::GetBinding(uint32_t cid, bool isUpdate, RpcBinding** binding, int*
 int CidCache::GetAllBindings(uint32_t cid, bool isUpdate, std::span<RpcBinding* const>* bindings) {
   FServer* server;
   Op op(client_);
-  if (int err = op.Wait(ChooseServer(op, cid, isUpdate, false, &server))) return err;
+  if (int err = op.Wait(ChooseServer(op, cid, isUpdate, false, &server))) {
+    if (cid == 0) {
+      KTRACE(Cidcache, Err, "GetAllBindings failed, req for invalid cid 0");
+    } else {
+      KTRACE(Cidcache, Err,
+             "GetAllBindings failed, could not allocate entry for cid %u, in cidcache", cid);
+    }
+    return err;
+  }
   *bindings = server->bindings;
   return 0;
 }

@@ -75,8 +75,10 @@ Task<int> CidCache::LookUpVolume(Op& op, const std::string& volname,
   request.set_wantmirror(mirrorOf.has_value());
   if (mirrorOf && !mirrorOf->empty()) request.set_srcclustername(*mirrorOf);
   request.set_wantclienttopo(PlaceIsOld());
-  request.set_needzkinfo(opening);
-  request.set_wantdivaips(opening);
+  if (opening) {
+    request.set_needzkinfo(true);
+    request.set_wantdivaips(true);
+  }
   request.add_supportedfeatures(KivoClusterDefaults::default_instance().featureset62());
   request.set_ipv6support(true);
   if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
@@ -89,8 +91,8 @@ Task<int> CidCache::LookUpVolume(Op& op, const std::string& volname,
   if (int err = co_await divas_->Call(op, policy, request, &response)) {
     static std::atomic<bool> printOnceFlag = true;  // callers try names that need not exist
     if (printOnceFlag.exchange(false)) {
-      KTRACE(Cidcache, Err, "Lookup of volume %s failed, error %d, wantMirror %d", volname.c_str(),
-             err, mirrorOf.has_value());
+      KTRACE(Cidcache, Err, "Lookup of volume %s failed for DIVA, error %d, wantMirror %d",
+             volname.c_str(), err, mirrorOf.has_value());
     }
     co_return err == ESRCH ? EAGAIN : err;  // the DIVAs are starting
   }

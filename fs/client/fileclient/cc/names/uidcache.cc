@@ -49,7 +49,9 @@ UidCache::UserPtr UidCache::Fetch(uint32_t uid) {
     if (err == 0) return user;
     KTRACE(UidCache, Err, "user resolution request to DIVA failed with err:%d", err);
     user->isKnown = false;
-    return err == EINVAL ? user : nullptr;
+    if (err != EINVAL) return nullptr;
+    KTRACE(UidCache, Err, "Added Negative Uid Cache Entry %u", uid);
+    return user;
   }
   HostUser found;
   if (int err = FindHostUser(uid, &found)) {

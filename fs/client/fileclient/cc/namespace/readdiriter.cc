@@ -75,8 +75,9 @@ int ReaddirIter::VisitEntries(const std::shared_ptr<KivClient>& client, const st
       options.cookie = entry.offset;
       const std::string child = path + (path.ends_with('/') ? "" : "/") + entry.name;
       if (child.size() > kMaxPath) {
-        KTRACE(Client, Err, "readdirlite failed, File Path too long, Parent Fid %s FileName: %s",
-               directory.Text().c_str(), entry.name.c_str());
+        KTRACE(Client, Err,
+               "readdirlite failed, File Path too long,Parent Fid %s, Parent Path: %s FileName: %s",
+               directory.Text().c_str(), path.c_str(), entry.name.c_str());
         if (firstErr == 0) firstErr = ENAMETOOLONG;
         continue;
       }

@@ -178,7 +178,11 @@ tSize InodePlus::readll(uint64_t position, void* into, tSize length) {
     const size_t left = length - done;
     got = pageCache_->Read(position + done, static_cast<uint8_t*>(into) + done, left,
                            std::min(left, kFetch));
-    if (got < 0) return Fail(-got);
+    if (got < 0) {
+      KTRACE(LibHdfsApiSupport, Err, "Could not fetch page %lu of file %s",
+             (position + done) / BlockSize, inode_->name().c_str());
+      return Fail(-got);
+    }
   }
   return done;
 }

@@ -119,6 +119,8 @@ Task<int> InodePlus::LendPages(Op& op, Use use, bool isPrivate, uint64_t positio
       if (int err = co_await pageCache_->Pin(op, at, std::min(end - at, MaxFetch()), &run)) {
         KTRACE(Client, Err, "Read on file %s for page %lu failed with error %d",
                primaryFid_.Text().c_str(), at / BlockSize, -err);
+        KTRACE(Client, Err, "Could not fetch page %lu of file %s", at / BlockSize,
+               primaryFid_.Text().c_str());
         dropPages(std::span(pages, std::exchange(*count, 0)));
         co_return err;
       }

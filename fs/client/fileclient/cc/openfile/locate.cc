@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/errors.h"
+#include "fs/common/trace/trace.h"
 #include "fs/common/words.h"
 
 namespace kivo::fs {
@@ -60,7 +61,12 @@ int Locate(const PathScope& scope, std::string_view path, Located* found,
                                     {.resolveLast = options.resolveLast,
                                      .skipCache = options.skipCache,
                                      .maxChain = options.maxChain});
-    return err != 0 || !attr || attr->valid ? err : there.GetAttr(found->fid, attr);
+    if (err != 0 || !attr || attr->valid) return err;
+    const int failed = there.GetAttr(found->fid, attr);
+    if (failed != 0)
+      KTRACE(LibHdfsApiSupport, Err, "lookupattr failed for file %s, rpc error %s(%d)",
+             name.c_str(), STRERROR(failed), failed);
+    return failed;
   };
   const int err = FollowClusters(scope, path, found, lookUp);
   if (err == 0 && attr) found->client->GetFileSizeFromCache(found->fid, &attr->fileSize);

@@ -45,7 +45,14 @@ int Describe(KivClient& client, const Inode& inode, uint64_t where, bool needDis
     }
   }
   if (int err = block->fid.cid != 0 ? FindServers(client, block->fid.cid, block) : 0) return err;
-  if (block->hosts.empty()) return FindServers(client, inode.primaryFid_.cid, block);
+  if (block->hosts.empty()) {
+    const int err = FindServers(client, inode.primaryFid_.cid, block);
+    if (err != 0)
+      KTRACE(LibHdfsApiSupport, Err,
+             "getBlockInfo failed for file %s, could not get primary's fidmap",
+             inode.name().c_str());
+    return err;
+  }
   if (!needDiskBlocks) return 0;
   KivClntFileAttr attr;
   if (int err = client.GetAttr(block->fid, &attr)) {  // the place is worth telling all the same
@@ -88,10 +95,17 @@ int BlocksOfRange(KivClient& client, const Inode& inode, uint64_t start, uint64_
 int readdirplus(const PathScope& scope, const std::string& path, const ReaddirOptions& options,
                 std::vector<KivClntFileAttr>* entries) {
   Located directory;
-  return WithStaleRetry(scope, path, &directory, {.needsAttr = false}, [&](const Located& found) {
-    entries->clear();
-    return found.client->Readdir(found.fid, entries, options);
-  });
+  int failed = 0;
+  const int err =
+      WithStaleRetry(scope, path, &directory, {.needsAttr = false}, [&](const Located& found) {
+        entries->clear();
+        return failed = found.client->Readdir(found.fid, entries, options);
+      });
+  if (err == failed && IsFailure(scope, err)) {
+    KTRACE(LibHdfsApiSupport, Err, "readdirplus failed for dir %s, error = %s(%d)", path.c_str(),
+           STRERROR(err), err);
+  }
+  return err;
 }
 
 int getBlockInfo(const PathScope& scope, const std::string& path, uint64_t start, uint64_t length,
@@ -102,7 +116,10 @@ int getBlockInfo(const PathScope& scope, const std::string& path, uint64_t start
                            [&](KivClient& there, const std::string& name, std::string* trail) {
                              return there.Open(name, &inode, false, trail);
                            });
-  if (err == 0) err = BlocksOfRange(*file.client, *inode, start, length, options, blocks);
+  if (IsFailure(scope, err))
+    KTRACE(LibHdfsApiSupport, Err, "getBlockInfo failed, Could not open file %s", path.c_str());
+  if (err != 0) return err;
+  err = BlocksOfRange(*file.client, *inode, start, length, options, blocks);
   if (IsFailure(scope, err) && err != ENODATA) {
     KTRACE(LibHdfsApiSupport, Err, "getBlockInfo failed for file %s, error %s(%d)", path.c_str(),
            STRERROR(err), err);

@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
+#include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 
@@ -82,7 +83,10 @@ int create(const ClientLease& client, const std::string& path, hdfsStreamType ty
     KivClntFileAttr empty;
     empty.mask = TruncateBit;
     const int err = located.client->SetAttr(located.fid, empty);
-    if (err != 0) file->reset();
+    if (err == 0) return 0;
+    KTRACE(LibHdfsApiSupport, Err, "Unable to truncate file %s, error %s(%d)", path.c_str(),
+           STRERROR(err), err);
+    file->reset();
     return err;
   });
 }
