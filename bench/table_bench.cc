@@ -6,6 +6,7 @@
 #include <deque>
 #include <thread>
 
+#include "bench/compare.h"
 #include "bench/open_client.h"
 #include "bench/report.h"
 #include "fs/client/fileclient/cc/client/test_rows.h"
@@ -21,6 +22,7 @@
 namespace kivo::fs {
 namespace {
 
+using bench::Compare;
 using test::EncodedRow;
 using test::KeyOf;
 
@@ -29,28 +31,6 @@ constexpr size_t kBytesPerTurn = 8 << 20;
 
 void Check(int err) {
   if (err != 0) abort();
-}
-
-template <class Work>
-double Seconds(const Work& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-// The time of the bare requests over that of the library.
-template <class Bare, class Ours>
-double Compare(benchmark::State& state, const Bare& bare, const Ours& ours) {
-  bare();
-  ours();
-  double ofBare = 0, ofOurs = 0;
-  for (auto _ : state) {
-    ofBare += Seconds(bare);
-    const double seconds = Seconds(ours);
-    ofOurs += seconds;
-    state.SetIterationTime(seconds);
-  }
-  return ofBare / ofOurs;
 }
 
 // A table of one tablet, with rows that are stored in it.

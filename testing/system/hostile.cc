@@ -13,12 +13,14 @@
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_rows.h"
 #include "fs/client/fileclient/cc/diva/unreachable_divas.h"
+#include "fs/client/skarel/cc/producer/producer.h"
 #include "fs/proto/common.pb.h"
 #include "include/kivo/hdfs.h"
 #include "include/kivo/kvtable.h"
 #include "include/kivo/libdb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
 #include "testing/damage.h"
 #include "testing/seal.h"
@@ -256,6 +258,34 @@ class User {
     kivo::pelq::Answer::Ended(err, admin, answer);
   }
 
+  // Whatever becomes of a record, it is either refused or answered once.
+  bool Produce() {
+    using namespace kivo::fs;  // NOLINT
+    SkarelConfig config;
+    config.SetHardMount(false);
+    config.SetIsIdempotentProducer(Below(2));
+    SkarelProducer* const producer = SkarelProducer::GetProducer(&config);
+    if (!producer) return false;
+    const SkarelTopicFeed feed("/stream", "t" + std::to_string(Below(20)), Below(3) - 1);
+    std::deque<ProducerRecordC> records;
+    std::atomic<int> unanswered = 0;
+    const auto answered = [](int32_t, ProducerRecordCommon*, int, int64_t, void* count) {
+      --*static_cast<std::atomic<int>*>(count);
+    };
+    bool isGood = true;
+    for (int i = Below(20); i > 0 && isGood; --i) {
+      records.emplace_back(&feed, "", StringRef(contents).substr(0, Below(10'000)));
+      unanswered += isGood = producer->Send(&records.back(), answered, &unanswered) == 0;
+    }
+    const SkarelTopicFeed* const feeds[] = {&feed};
+    int64_t time = 0, offset;
+    int err;
+    isGood &= (Below(2) ? producer->EndOffsetsSync(feeds, &offset, 5)
+                        : producer->OffsetsForTimes(feeds, 5, &time, &offset, nullptr, &err)) == 0;
+    if (producer->Close() != 0 || unanswered != 0) Fail("send", "is not answered once");
+    return isGood;
+  }
+
   const char* path() const { return path_.c_str(); }
 
   const std::vector<std::pair<const char*, std::function<bool()>>> calls_ = {
@@ -266,6 +296,7 @@ class User {
       {kTableCall, [this] { return UseTableApi(); }},
       {kTableCall, [this] { return UseTableApi(); }},
       {kTableCall, [this] { return UseTableApi(); }},
+      {kTableCall, [this] { return Produce(); }},
       {"open", [this] { return Open(); }},
       {"open", [this] { return Open(); }},
       {"read", [this] { return Read(false); }},
@@ -348,6 +379,7 @@ int main(int argc, char** argv) {
     replica.set_tableuuid(NewUuid());
     replica.add_qualifiers()->set_family(1);
   });
+  cluster.streams().AddStream("/stream", {.partitions = 2});
   const KivoHome home(
       {&cluster, &other},
       {{"fs.kivo.hardmount", "false"}, {"fs.kivo.io.remoteonly", seed % 8 < 4 ? "true" : "false"}});

@@ -17,7 +17,9 @@
 
 namespace kivo::fs {
 
+class Arena;
 class FilterMsg;
+class JsonRecord;
 class RpcBinding;
 class SkarelTopicFeed;
 enum CompareOpProto : int;
@@ -92,8 +94,13 @@ class SkarelClient : public SkarelMagic {
   // Where the path within its cluster begins.
   static size_t GetIndexOfStreamPath(StringRef path);
 
-  // ==== Streams (open_streams.cc). StreamUse opens them.
+  // ==== Streams (open_streams.cc)
 
+  // StreamUse::Open and Done.
+  [[nodiscard]] int OpenStream(StringRef path, bool canCache, StreamUse* stream) const {
+    return stream->Open(*this, path, canCache);
+  }
+  static void CloseStream(StreamUse* stream, int err) { stream->Done(err); }
   // The stream of that table, if the client keeps it open; else null.
   StreamRef LookupFid(const Fid& fid) const { return openStreams_.Find(fid); }
   // Opens a stream and asks for its settings. Whatever the result, pass it to stream->Done.
@@ -133,6 +140,15 @@ class SkarelClient : public SkarelMagic {
   // Adds `lcprogress` to an entry that was read.
   [[nodiscard]] int LookupLcStats(const StreamUse& stream, StringRef topic,
                                   SkarelTopicMetaEntry* entry) const;
+
+  // Between rows and entries, see fs/common/skarel/topic_document.h. The record borrows both
+  // arguments. Reading gives the errors of a TopicRow.
+  static JsonRecord* TopicMetaEntryToJsonRec(StringRef topicKey, const SkarelTopicMetaEntry& entry,
+                                             Arena* arena);
+  [[nodiscard]] static int JsonRecToTopicMeta(const StreamUse& stream, StringRef topic,
+                                              JsonRecord* row, SkarelTopicMetaEntry* entry,
+                                              bool populateMaxSeqNum);
+  static bool JsonRecToLcStats(JsonRecord* row, LogCompactionProgress* progress);
 
   // Writes a row if the stored one still has the `updateseq` of `oldEntry`; for null, if there is
   // none. After an error of the transport it may have been written all the same.

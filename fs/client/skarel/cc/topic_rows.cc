@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/json/jsonops.h"
 #include "fs/client/skarel/cc/client.h"
 #include "fs/common/errors.h"
+#include "fs/common/rowfmt/arena_new.h"
 #include "fs/common/skarel/key_format.h"
 #include "fs/common/skarel/topic_document.h"
 #include "fs/common/trace/trace.h"
@@ -37,7 +38,7 @@ int ReadRows(const StreamUse& stream, std::span<const std::string> keys, StringR
       KTRACE(StreamsClient, Err, "GET operation for topic %s failed with err %s (%d)",
              PrintableName(keys[i]).c_str(), STRERROR(errors[i]), errors[i]);
     }
-    take(i, errors[i], errors[i] == 0 && records[i] ? records[i]->getDocument() : nullptr);
+    take(i, errors[i], errors[i] == 0 ? records[i] : nullptr);
   }
   return 0;
 }
@@ -71,28 +72,42 @@ int AskMaxSeqNums(Inode& table, StringRef topic, SkarelTopicMetaEntry* entry) {
 
 }  // namespace
 
+JsonRecord* SkarelClient::TopicMetaEntryToJsonRec(StringRef topicKey,
+                                                  const SkarelTopicMetaEntry& entry, Arena* arena) {
+  auto* row = ArenaNew<JsonRecord>(arena, topicKey, arena);
+  WriteTopicMeta(entry, row->getDocument());
+  return row;
+}
+
+int SkarelClient::JsonRecToTopicMeta(const StreamUse& stream, StringRef topic, JsonRecord* row,
+                                     SkarelTopicMetaEntry* entry, bool populateMaxSeqNum) {
+  if (!row) return ENOENT;
+  if (!ReadTopicMeta(row->getDocument(), entry)) {
+    KTRACE(StreamsClient, Err, "GET operation for topic %s returned an invalid record",
+           PrintableName(row->getKey()).c_str());
+    return EIO;
+  }
+  const int64_t beforeFirst = stream->kivClient().dbStreamsV6SupportEnabled_ ? -1 : 0;
+  entry->mutable_perfeedmaxseqnum()->Resize(entry->feedids_size(), beforeFirst);
+  return populateMaxSeqNum ? AskMaxSeqNums(stream->inode(), topic, entry) : 0;
+}
+
+bool SkarelClient::JsonRecToLcStats(JsonRecord* row, LogCompactionProgress* progress) {
+  return ReadLcStats(row->getDocument(), progress);
+}
+
 int SkarelClient::LookupTopicMetaEntries(const StreamUse& stream, std::span<const StringRef> topics,
                                          bool populateMaxSeqNum,
                                          std::vector<TopicRow>* rows) const {
   std::vector<std::string> keys;
   for (const StringRef topic : topics) keys.push_back(SkarelKeyFormat::EncodeTopicMetaKey(topic));
   rows->assign(topics.size(), {});
-  const auto convert = [&](size_t i, Document* row, SkarelTopicMetaEntry* entry) {
-    if (!row) return ENOENT;
-    if (!ReadTopicMeta(row, entry)) {
-      KTRACE(StreamsClient, Err, "GET operation for topic %s returned an invalid record",
-             PrintableName(keys[i]).c_str());
-      return EIO;
-    }
-    const int64_t beforeFirst = stream->kivClient().dbStreamsV6SupportEnabled_ ? -1 : 0;
-    entry->mutable_perfeedmaxseqnum()->Resize(entry->feedids_size(), beforeFirst);
-    return populateMaxSeqNum ? AskMaxSeqNums(stream->inode(), topics[i], entry) : 0;
+  const auto take = [&](size_t i, int failed, JsonRecord* row) {
+    auto& [err, entry] = (*rows)[i];
+    err = failed != 0 ? failed
+                      : JsonRecToTopicMeta(stream, topics[i], row, &entry, populateMaxSeqNum);
   };
-  const int err = ReadRows(stream, keys, skarelInternalDefaults().cftopicmeta(),
-                           [&](size_t i, int failed, Document* row) {
-                             TopicRow& out = (*rows)[i];
-                             out.err = failed != 0 ? failed : convert(i, row, &out.entry);
-                           });
+  const int err = ReadRows(stream, keys, skarelInternalDefaults().cftopicmeta(), take);
   if (err != 0) rows->assign(topics.size(), {err, {}});
   return err;
 }
@@ -124,9 +139,9 @@ int SkarelClient::LookupLcStats(const StreamUse& stream, StringRef topic,
 
   const std::string key = SkarelKeyFormat::EncodeTopicLcKey(topic, entry->topicuniq());
   int ofRow = 0;
-  const auto take = [&](size_t, int err, Document* row) {
+  const auto take = [&](size_t, int err, JsonRecord* row) {
     ofRow = err;
-    if (!row || ReadLcStats(row, progress)) return;
+    if (!row || JsonRecToLcStats(row, progress)) return;
     KTRACE(StreamsClient, Debug,
            "GET operation for topic %s returned a recordwith none/invalid logcompaction stats",
            PrintableName(key).c_str());
@@ -139,10 +154,8 @@ int PutTopicRow(Inode& table, StringRef topic, const SkarelTopicMetaEntry& entry
                 const FilterMsg& guard, bool isChangelog, bool* putExecuted) {
   Arena arena;
   const std::string key = SkarelKeyFormat::EncodeTopicMetaKey(topic);
-  JsonRecord record(key, &arena);
-  WriteTopicMeta(entry, record.getDocument());
   const FilterMsg* const filters[] = {&guard};
-  JsonRecord* const records[] = {&record};
+  JsonRecord* const records[] = {SkarelClient::TopicMetaEntryToJsonRec(key, entry, &arena)};
   int* errors;
   bool* executed;
   int err = jsonCheckAndPut(&arena, table, filters, records, &errors, &executed, isChangelog);
