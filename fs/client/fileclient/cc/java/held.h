@@ -4,10 +4,49 @@
 
 #include <jni.h>
 
+#include <shared_mutex>
+#include <unordered_map>
+
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
+#include "fs/common/read_mostly_mutex.h"
 
 namespace kivo::fs::java {
+
+// All of one kind. A handle that is not held gives an empty one.
+template <class Held>
+class Holds {
+ public:
+  // Never destroyed: Java's threads run while the process ends.
+  static Holds& Get() {
+    static auto* holds = new Holds;
+    return *holds;
+  }
+
+  jlong Add(jlong handle, Held held) {
+    std::lock_guard lock(mutex_);
+    held_.emplace(handle, std::move(held));
+    return handle;
+  }
+
+  // A copy, which outlasts a close by another thread.
+  Held Find(jlong handle) {
+    std::shared_lock lock(mutex_);
+    const auto found = held_.find(handle);
+    return found != held_.end() ? found->second : Held();
+  }
+
+  // Letting go may wait for servers, so the caller does it.
+  Held Take(jlong handle) {
+    std::lock_guard lock(mutex_);
+    auto node = held_.extract(handle);
+    return node ? std::move(node.mapped()) : Held();
+  }
+
+ private:
+  ReadMostlyMutex mutex_;  // guards held_
+  std::unordered_multimap<jlong, Held> held_;
+};
 
 jlong HoldClient(ClientLease client);
 // A handle that is not held is ignored.
@@ -20,6 +59,7 @@ struct HeldFile {
 jlong HoldFile(HeldFile file);
 // Empty for a handle that is not held.
 HeldFile ReleaseFile(jlong filePtr);
+HeldFile FindFile(jlong filePtr);
 
 inline jlong HandleOf(const Inode& inode) { return reinterpret_cast<jlong>(&inode); }
 inline Inode* InodeOf(jlong filePtr) { return reinterpret_cast<Inode*>(filePtr); }

@@ -8,6 +8,7 @@ namespace kivo::fs::java {
 
 using KivoKeyValue = Obj<"com/kivo/fs/jni/KivoKeyValue">;
 using KivoPut = Obj<"com/kivo/fs/jni/KivoPut">;
+using EncodedRow = Obj<"com/kivo/fs/jni/EncodedRow">;
 using KivoGet = Obj<"com/kivo/fs/jni/KivoGet">;
 using KivoScan = Obj<"com/kivo/fs/jni/KivoScan">;
 using KivoRowConstraint = Obj<"com/kivo/fs/jni/KivoRowConstraint">;
@@ -39,6 +40,15 @@ struct PutFieldsInfo : Handles<PutFieldsInfo, KivoPut> {
   Field<jboolean> isEncoded{this, "isEncoded"};
   Field<Array<jni::ByteBuffer>> encBuffers{this, "encBuffers"};
   Field<jintArray> encPositions{this, "encPositions"}, encLimits{this, "encLimits"};
+  Method<void()> done{this, "done"};
+};
+
+struct EncodedRowFields : Handles<EncodedRowFields, EncodedRow> {
+  using Handles::Handles;
+  Field<jbyteArray> key{this, "key"};
+  Field<jintArray> familyIdList{this, "familyIdList"};
+  Field<Array<jni::ByteBuffer>> recordList{this, "recordList"};
+  Field<jint> nFamilies{this, "nFamilies"};
 };
 
 struct GetFieldsInfo : Handles<GetFieldsInfo, KivoGet> {

@@ -31,6 +31,12 @@ public class KivoClient {
   public native long createFid2(long clntPtr, String pfidname, String filename, int mask, int mode,
       long chunkSize, boolean overwrite, ErrorValue errorValue, KivoUserInfo userInfo);
 
+  // Tables, which closeFile closes
+  public native long opentable(long clntPtr, String path, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native long opentablewithfid(long clntPtr, String indexFid, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+
   // Open files
   public static native int readRPC(long clntPtr, long filePtr, Page[] pages,
       long intendReadTillOffset, SecondaryFid sFid, String pFidStr, byte[][] ips, int[] ports,

@@ -13,4 +13,7 @@ public class KivoPut {
   public KivoPut next;
   public boolean isEncoded;
   public ByteBuffer[] encBuffers;
+
+  /** Of an asynchronous or buffered put: `status` holds for it and for all that `next` leads to. */
+  public void done() {}
 }
