@@ -4,14 +4,22 @@
 
 #include <chrono>
 #include <fstream>
+#include <latch>
 
 #include "bench/report.h"
 #include "fs/client/fileclient/cc/base/shmem.h"
+#include "fs/client/fileclient/cc/client/test_rows.h"
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
+#include "fs/client/fileclient/cc/tableops/get.h"
+#include "fs/client/fileclient/cc/tableops/put.h"
+#include "fs/client/fileclient/cc/tableops/scan.h"
+#include "fs/client/fileclient/cc/tablerows/get.h"
 #include "fs/rpc/rpc_binding.h"
 #include "include/kivo/hdfs.h"
+#include "include/kivo/kvtable.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/cluster/tables/tables.h"
 #include "testing/java/java_vm.h"
 
 namespace kivo::fs {
@@ -134,10 +142,119 @@ void JavaListing(benchmark::State& state) {
 }
 BENCHMARK(JavaListing)->UseRealTime();
 
+// A table of rows of 100 bytes. Its server drops further puts, and repeats its answers.
+Inode& Rows() {
+  static InodeRef& table = *new InodeRef;
+  if (table) return *table;
+  Bench& b = Bench::Get();
+  b.cluster.tables().AddTable("/rows");
+  Check(b.fs->client->OpenTable("/rows", &table) == 0);
+  for (int i = 0; i < 20'000; ++i) {
+    Check(test::Put(*table, test::KeyOf(i), std::string(90, 'v')) == 0);
+  }
+  Check(table->FlushPutBuffers() == 0);
+  b.cluster.tables().Configure([](auto& to) { to.discardPuts = to.replayReads = true; });
+  return *table;
+}
+
+void JavaPuts(benchmark::State& state) {
+  constexpr int kCalls = 20;
+  Inode& table = Rows();
+  const std::string value(90, 'v');
+  std::vector<std::string> keys;
+  for (int i = 0; i < 1000; ++i) keys.push_back(test::KeyOf(i));
+  const auto native = [&] {
+    std::vector<ApiCommonPut*> puts;
+    for (int call = 0; call < kCalls; ++call, puts.clear()) {
+      for (const std::string& key : keys) puts.push_back(new test::CellPut(key, value, [](int) {}));
+      Check(apiCommonPutOrDelete(puts, table) == 0);
+    }
+    Check(apiCommonFlushPuts(table) == 0);
+  };
+  const double longer = Compare(state, native, [] { Bench::Get().Java("TimedRows.puts", kCalls); });
+  bench::Report(state, {.value = 1 / longer, .atLeast = 0.4});
+}
+BENCHMARK(JavaPuts)->UseRealTime();
+
+void JavaScan(benchmark::State& state) {
+  Inode& table = Rows();
+  const auto native = [&] {
+    Scanner scanner;
+    Check(scanner.Init(table, "", "", {}) == 0);
+    for (int count = 1; count > 0;) {
+      std::vector<KivoCResult> rows(1000);
+      std::vector<ApiCommonResult*> results;
+      for (KivoCResult& row : rows) results.push_back(&row);
+      Check(apiCommonScanNext(results, scanner, &count) == 0);
+    }
+  };
+  const double longer = Compare(state, native, [] { Bench::Get().Java("TimedRows.scans"); });
+  bench::Report(state, {.value = 1 / longer, .atLeast = 0.4});
+}
+BENCHMARK(JavaScan)->UseRealTime();
+
+void JavaGet(benchmark::State& state) {
+  Inode& table = Rows();
+  const auto native = [&] {
+    for (int i = 0; i < kTimes; ++i) {
+      KivoCGet get("k00000007");
+      ApiCommonGet* const gets[] = {&get};
+      Check(apiCommonGet(gets, table) == 0);
+      apiCommonFreeArenas(get.arena);
+    }
+  };
+  const double longer = Compare(state, native, [] { Bench::Get().Java("TimedRows.gets", kTimes); });
+  bench::Report(state, {.value = 1 / longer, .atLeast = 0.85});
+}
+BENCHMARK(JavaGet)->UseRealTime();
+
+// Look-ups in a key-value store with 256 in flight, by those of one thread that waits for each.
+void KvLookupAsync(benchmark::State& state) {
+  constexpr int kInFlight = 256, kRounds = 8;
+  KivClient* const client = Bench::Get().fs->client.get();
+  const std::shared_ptr<RpcEventQueue> queue = NewRpcEventQueue(client);
+  const CredentialsMsg creds;
+  KVTable<unsigned> store;
+  Check(store.Init(client, "/", "store", UintKey, &creds, queue.get()) == 0);
+  Check(store.Insert(7, std::string(100, 'v').data(), 100) == 0);
+  struct Chain {
+    static void Step(void* arg, int err) {
+      Chain& self = *static_cast<Chain*>(arg);
+      Check(err == 0);
+      if (self.rounds++ == kRounds) return self.ended->count_down();
+      self.store->LookupAsync(7, self.value, &self.length, &Step, arg, &self.wa);
+    }
+    KVTable<unsigned>* store;
+    std::latch* ended;
+    int rounds = 0;
+    char value[100];
+    size_t length = sizeof value;
+    KVStoreLookupWA wa;
+  };
+  const auto inFlight = [&] {
+    std::latch ended(kInFlight);
+    std::vector<Chain> chains(kInFlight);
+    for (Chain& chain : chains) {
+      chain.store = &store;
+      chain.ended = &ended;
+      Chain::Step(&chain, 0);
+    }
+    ended.wait();
+  };
+  const auto oneByOne = [&] {
+    char value[100];
+    size_t length = sizeof value;
+    for (int i = 0; i < kInFlight * kRounds; ++i) Check(store.Lookup(7, value, &length) == 0);
+  };
+  bench::Report(state, {.value = Compare(state, inFlight, oneByOne), .atLeast = 3});
+}
+BENCHMARK(KvLookupAsync)->UseRealTime();
+
 // The resident size after a million calls, by that before.
-void JavaMemory(benchmark::State& state) {
-  const auto afterMillion = [] {
-    Bench::Get().Java("Timed.smallCalls", 1'000'000);
+void JavaMemory(benchmark::State& state, const char* method) {
+  Rows();
+  const auto afterMillion = [&] {
+    Bench::Get().Java(method, 1'000'000);
     double size, resident = 0;
     std::ifstream("/proc/self/statm") >> size >> resident;
     return resident;
@@ -147,7 +264,8 @@ void JavaMemory(benchmark::State& state) {
   for (auto _ : state) after = afterMillion();
   bench::Report(state, {.value = after / before, .atMost = 1.02});
 }
-BENCHMARK(JavaMemory)->Iterations(1)->UseRealTime();
+BENCHMARK_CAPTURE(JavaMemory, Files, "Timed.smallCalls")->Iterations(1)->UseRealTime();
+BENCHMARK_CAPTURE(JavaMemory, Gets, "TimedRows.gets")->Iterations(1)->UseRealTime();
 
 }  // namespace
 }  // namespace kivo::fs

@@ -152,18 +152,14 @@ constexpr DocumentRules kReplace{
     "Invalid list of family ids - expected%zu, but familyList has %zu",
     "Invalid condition for checkAndReplaceDec operation %s - 0 isDel=%d",
     false};
-constexpr DocumentRules kMutate{{"CheckAndMutate"},
-                                "CheckAndMutate not supported for non-json table %s",
-                                "checkAndMutate",
-                                kBadCounts,
-                                kBadMutation,
-                                true};
-constexpr DocumentRules kUpdate{{"updateRecord"},
-                                "updateRecord not supported for non-json table %s",
-                                "updateRecord",
-                                kBadCounts,
-                                kBadMutation,
-                                true};
+constexpr DocumentRules kMutate{
+    {"CheckAndMutate"}, "CheckAndMutate not supported for non-json table %s",
+    "checkAndMutate",   kBadCounts,
+    kBadMutation,       true};
+constexpr DocumentRules kUpdate{
+    {"updateRecord"}, "updateRecord not supported for non-json table %s",
+    "updateRecord",   kBadCounts,
+    kBadMutation,     true};
 
 struct DocumentArguments {
   ByteBuffer key;
@@ -261,7 +257,8 @@ int AppendEncoded(TableCall& call, BulkLoader& loader, EncodedRow object, Buffer
   const auto now = static_cast<int64_t>(NowMillis());
   size_t rowSize = key.size();
   for (jint i = 0; i < count; ++i) {
-    const auto buffer = static_cast<ByteBuffer>(env.Use(&JNIEnv::GetObjectArrayElement, buffers, i));
+    const auto buffer =
+        static_cast<ByteBuffer>(env.Use(&JNIEnv::GetObjectArrayElement, buffers, i));
     if (!ReadRecord(env, buffer, &records[i])) {
       JNI_TRACE(Err, "Invalid record for bulk append operation for fam index=%d", i);
       return -EINVAL;
