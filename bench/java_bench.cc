@@ -158,7 +158,7 @@ Inode& Rows() {
 }
 
 void JavaPuts(benchmark::State& state) {
-  constexpr int kCalls = 20;
+  static constexpr int kCalls = 20;
   Inode& table = Rows();
   const std::string value(90, 'v');
   std::vector<std::string> keys;

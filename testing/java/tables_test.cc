@@ -8,6 +8,7 @@
 
 #include "fs/proto/dbfilters.pb.h"
 #include "testing/java/java_test.h"
+#include "testing/rows/binary_row.h"
 #include "testing/rows/document.h"
 #include "testing/table_calls.h"
 
@@ -137,18 +138,18 @@ TEST_F(JavaTables, ThreadsOfTwoUsersAgreeWithAModelWhileTabletsMove) {
   std::filesystem::create_directories(home.path() + "/conf/proxy/root");
   chmod((home.path() + "/conf/proxy").c_str(), 0755);
   const std::jthread stir = Stir();
-  Java("Tables.model", 300);
+  Java("Tables.model", 1000);
   for (const uint32_t uid : {1, 2}) EXPECT_TRUE(tables.Users(t).contains({PutProc, uid}));
   EXPECT_FALSE(tables.Users(t).contains({PutProc, 0}));
 }
 
 TEST_F(JavaTables, CountsAndTellsFamiliesApart) {
   Java("Tables.counts");
-  Java("Tables.families");
+  const rows::Token one{rows::Token::kValue, {7}, "1"};
+  Java("Tables.families", rows::EncodeRow({.columns = {{"a", {one}}, {"b", {one}}}}).size());
 }
 
 TEST_F(JavaTables, ChangesDocumentsFromHeapAndDirectBuffersWhileTabletsMove) {
-  const std::jthread stir = Stir();
   const struct {
     const char* how;
     int number;  // for the field a
@@ -168,6 +169,7 @@ TEST_F(JavaTables, ChangesDocumentsFromHeapAndDirectBuffersWhileTabletsMove) {
     for (const auto& [how, number, condition, outcome, then] : steps) {
       EXPECT_EQ(Java("Tables.change", how, "doc", Hex(Document("a", number)), condition, direct),
                 outcome);
+      tables.MoveTablet(j, "doc");
       StoredRows stored = tables.Rows(j);
       rows::Doc doc;
       const bool isThere = stored.contains("doc") && DecodeDoc(stored["doc"][1].block, &doc);
@@ -193,6 +195,16 @@ TEST_F(JavaTables, SomeCallTellsOfEachLostPut) {
     settings.rowStatus = [](std::string_view key) { return key == "bad" ? EACCES : 0; };
   });
   Java("Tables.losesNoPutUnheard");
+}
+
+TEST_F(JavaTables, AFilteredScanGoesOnAfterAFailedFetch) {
+  PrefixFilterProto prefix;
+  prefix.set_prefix("b");
+  FilterMsg filter;
+  filter.set_id("e560ec58");
+  filter.set_serializedstate(prefix.SerializeAsString());
+  cluster.Inject(kTableServers, ScanProc, Fault::Status(EACCES));
+  Java("Tables.scansOnAfterAFailure", Hex(filter.SerializeAsString()));
 }
 
 TEST_F(JavaTables, JavaMayReuseItsObjectsAndDoAnythingInDone) { Java("Tables.reusesItsObjects"); }

@@ -97,7 +97,8 @@ class Tables extends Rows {
     equal("g", GetColumnFamilyName(client, t, GetColumnFamilyId(client, t, "g", null), null));
   }
 
-  static void families() {
+  /** The first family has a block of that length. */
+  static void families(int length) {
     Put put = put(WAITING, "key01", cell(0, "a", "1", 7), cell(0, "b", "2", 7), cell(0, "c", "3", 7));
     put.numFamilies = 3;
     put.families = new int[] {1, 2, 3};
@@ -106,8 +107,8 @@ class Tables extends Rows {
     check(GetLastUpdateTime(t) > 0);
     KivoGet get = get("key01");
     equal(0, fetch(t, get));
-    equal(new int[][] {{1, 3}, {0, 30}}, new int[][] {get.result.cfIds, get.result.familyOffsets});
-    equal(new int[] {5, 35}, scanned(t, scan("key", "kez"), row -> row.familyOffsets).get("key01"));
+    equal(new int[][] {{1, 3}, {0, length}}, new int[][] {get.result.cfIds, get.result.familyOffsets});
+    equal(new int[] {5, 5 + length}, scanned(t, scan("key", "kez"), row -> row.familyOffsets).get("key01"));
   }
 
   /** Returns the outcome's status, successes, failures, and whether the condition held. */
@@ -150,6 +151,18 @@ class Tables extends Rows {
       equal((int) teller.getKey(), code);
       equal(0, teller.getValue().getAsInt());
     }
+    equal(0, ScannerClose(client, t, scanner));
+  }
+
+  /** The first fetch is refused. */
+  static void scansOnAfterAFailure(String filter) {
+    equal(0, store(t, put(WAITING, "a", "1"), put(WAITING, "b", "2"), put(WAITING, "c", "3")));
+    long scanner = GetScanner(client, t, with(scan("", ""), scan -> scan.filter = hex(filter)), null);
+    KivoResult[] rows = results(2);
+    equal(-13, ScanNext(client, t, scanner, 2, rows, null));
+    equal(0, ScanNext(client, t, scanner, 2, rows, null));
+    equal("2", valueOf(rows[0]));
+    equal(null, rows[1].bufBytes);
     equal(0, ScannerClose(client, t, scanner));
   }
 
