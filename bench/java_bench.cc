@@ -176,15 +176,25 @@ void JavaPuts(benchmark::State& state) {
 }
 BENCHMARK(JavaPuts)->UseRealTime();
 
+// Takes of a row what Java does: a copy of its bytes, undecoded.
+struct CopiedRow final : ApiCommonResult {
+  int parseScannedRow(const ScannedRow& row, ParsedRow&, bool) override {
+    bytes = std::string(row.data, row.keyLength + row.rowLength);
+    return 0;
+  }
+  int extractResult(const char*, const CompressedRow*) override { return EINVAL; }
+  std::string bytes;
+};
+
 void JavaScan(benchmark::State& state) {
   Inode& table = Rows();
+  std::vector<CopiedRow> rows(1000);
+  std::vector<ApiCommonResult*> results;
+  for (CopiedRow& row : rows) results.push_back(&row);
   const auto native = [&] {
     Scanner scanner;
     Check(scanner.Init(table, "", "", {}) == 0);
     for (int count = 1; count > 0;) {
-      std::vector<KivoCResult> rows(1000);
-      std::vector<ApiCommonResult*> results;
-      for (KivoCResult& row : rows) results.push_back(&row);
       Check(apiCommonScanNext(results, scanner, &count) == 0);
     }
   };

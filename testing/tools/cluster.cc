@@ -2,7 +2,7 @@
 // long as the command runs that it is given.
 //
 //   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
-//           [--policy NAME ...]
+//           [--policy NAME ...] [--table PATH ...]
 //           [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]
 //
 // With --unrest its file servers stop, start, drop connections and lose containers all the time; it
@@ -107,6 +107,7 @@ int main(int argc, char** argv) {
                                                {"--replicas", &options.replicas},
                                                {"--compressor", &options.compressor}};
   std::vector<std::string> policies;
+  std::vector<std::string> tables;     // each has the one family f
   std::map<std::string, int> streams;  // and their partitions
   bool understood = true;
   bool unrest = false;
@@ -130,6 +131,8 @@ int main(int argc, char** argv) {
       options.serverKey = RandomBytes(kKeySize);
     } else if (word == "--policy" && i + 1 < argc) {
       policies.push_back(argv[++i]);
+    } else if (word == "--table" && i + 1 < argc) {
+      tables.push_back(argv[++i]);
     } else if (word == "--unrest") {
       unrest = true;
     } else if (equals != word.npos) {
@@ -141,7 +144,7 @@ int main(int argc, char** argv) {
   if (!understood || (unrest && std::min(options.servers, options.replicas) < 3)) {
     fprintf(stderr,
             "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
-            " [--unrest] [--policy NAME ...]"
+            " [--unrest] [--policy NAME ...] [--table PATH ...]"
             " [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
             argv[0]);
     return 2;
@@ -156,6 +159,7 @@ int main(int argc, char** argv) {
   StandInCluster::KeepFreedMemory();
   StandInCluster cluster(options);
   for (const std::string& name : policies) cluster.AddPolicy(name);
+  for (const std::string& path : tables) cluster.tables().AddTable(path);
   const KivoHome home({&cluster}, settings);
   for (const auto& [path, partitions] : streams) {
     cluster.streams().AddStream(path, {.partitions = partitions});
