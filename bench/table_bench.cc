@@ -23,6 +23,7 @@ namespace kivo::fs {
 namespace {
 
 using bench::Compare;
+using bench::Seconds;
 using test::EncodedRow;
 using test::KeyOf;
 

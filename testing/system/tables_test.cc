@@ -152,7 +152,7 @@ TEST_F(RestlessTableTest, HoldsWhatAMapHolds) {
 
 // Writers with callbacks share a table; each of the others has his own, whose failures are his.
 TEST_F(RestlessTableTest, EveryAcceptedRowIsStoredOrItsWriterTold) {
-  constexpr int kWriters = 4, kUntold = -1000, kRefused = -1001;
+  static constexpr int kWriters = 4, kUntold = -1000, kRefused = -1001;
   const int numRows = 3 * FromEnvironment("TABLE_STEPS", 800);
   client->cidCache_->hardMount_ = false;
   AnswerRows([&](auto) { return ++turn % 501 == 0 ? EACCES : turn % 11 == 0 ? EAGAIN : 0; });

@@ -202,6 +202,11 @@ void Change(const Settings& given, SecurityPolicyOperation op, Settings* setting
 int ModifyAttr(Tables&, Table* table, const AttrModifyRequest& request, AttrModifyResponse& reply) {
   const int err = Revise(table, [&](Schema& schema) {
     if (request.attr().has_json() && request.attr().json() != schema.attr.json()) return EOPNOTSUPP;
+    if (request.has_verifys3bucketvninfo() &&
+        request.verifys3bucketvninfo().SerializeAsString() !=
+            schema.attr.s3bucketvninfo().SerializeAsString()) {
+      return static_cast<int>(BraskErrRetryS3BucketVnOp);
+    }
     Change(request.attr(), request.securitypolicytagop(), &schema.attr);
     SetAces(request.tableaces().aces(), schema.aces.mutable_aces());
     SetAces(request.tableaces().defaultcolumnfamilyaces(),

@@ -103,7 +103,7 @@ class BulkLoad : public TableTest {
 TEST_F(BulkLoad, AllKindsOfLoadStoreExactlyTheirRows) {
   tables.Configure(
       [](TableSettings& settings) { settings.partitionKeys = {KeyOf(30), KeyOf(300)}; });
-  for (const auto [made, budget] :
+  for (const auto& [made, budget] :
        {std::pair{kFull, 0}, {kIncremental, 1}, {kJson, 8192}, {kFull, 1}}) {
     Set([&](KivClientInitParams& settings) { settings.blQueueSizeMB = budget; });
     Begin(made, "/t" + std::to_string(made) + std::to_string(budget));

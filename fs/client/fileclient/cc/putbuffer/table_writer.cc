@@ -87,6 +87,13 @@ int TableWriter::Add(StringRef key, std::span<const SizedPut> puts, size_t size,
   if (!found || unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD()) {
     if (int err = GetPutBuffer(lock, key, size, options.canWaitForFlush, &found)) return err;
   }
+  // The object index refuses a request as a whole, which is to hit no other put that is sent at
+  // once.
+  const bool goesAlone = options.pbufs && puts.size() == 1 && puts[0].put->IsBraskRequest();
+  while (goesAlone && !(*found)->rows.empty()) {
+    SealLocked(*found);
+    if (int err = GetPutBuffer(lock, key, size, options.canWaitForFlush, &found)) return err;
+  }
   DbClntPutBuffer& buffer = **found;
   for (const SizedPut& sized : puts) AddRow(buffer, sized.put, callerWaits);
   buffer.bytesUsed += size;
@@ -97,6 +104,7 @@ int TableWriter::Add(StringRef key, std::span<const SizedPut> puts, size_t size,
     list->push_back(*found);
   }
   if (const long millis = timer.Slow()) LogSlow("PutRow", millis, *buffer.tablet);
+  if (goesAlone) SealLocked(*found);
   return 0;
 }
 

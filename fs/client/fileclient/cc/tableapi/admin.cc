@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "fs/client/fileclient/cc/tableops/admin.h"
 #include "fs/proto/dbserver.pb.h"
+#include "include/kivo/gni.h"
 #include "include/kivo/hb.h"
 
 namespace kivo::fs {
@@ -264,6 +265,21 @@ KIVO_EXPORT int32_t pelq_admin_table_enabled(pelq_admin_t admin, const char*, co
 
 KIVO_EXPORT int32_t pelq_admin_table_isolt(pelq_admin_t admin, const char*, const char* table) {
   return Ask(admin, table, "OLT", &KivoDBConnectionHandle::isOLT);
+}
+
+KIVO_EXPORT int32_t pelq_admin_table_set_as_olt(pelq_admin_t admin, const char*, const char* name) {
+  return OnTable(admin, name, [&](KivoDBConnectionHandle& connection, const std::string& path) {
+    connection.expireTable(path);
+    KivClient& client = *connection.kivClient;
+    InodeRef table;
+    if (int err = OpenTableAs(connection.kivoUserInfo, client, path, &table)) return err;
+    if (int err = apiCommonModifyTableAttrOLT(client, table->primaryFid_)) {
+      KTRACE(Brask, Err, "Failed to set OLT on table %s, err: %s%d)", name, STRERROR(err), err);
+      return err;
+    }
+    (void)table->UpdateSchema();  // or else at its next refresh
+    return 0;
+  });
 }
 
 KIVO_ALIAS(hb_admin_create, pelq_admin_create);

@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/tableapi/result.h"
 #include "fs/client/fileclient/cc/tableops/put.h"
 #include "fs/client/fileclient/cc/tableops/row_ops.h"
+#include "include/kivo/gni.h"
 #include "include/kivo/hb.h"
 
 namespace kivo::fs {
@@ -106,7 +107,7 @@ int32_t Create(const byte_t* row, size_t length, pelq_mutation_t* made, const ch
       });
 }
 
-enum class Needs { kAny, kCells, kPutOrDelete, kDelete, kIncrement };
+enum class Needs { kAny, kCells, kPutOrDelete, kDelete, kIncrement, kIndexRow };
 
 bool Suits(KivoDBMutationHandle& handle, Needs needs) {
   switch (needs) {
@@ -118,6 +119,8 @@ bool Suits(KivoDBMutationHandle& handle, Needs needs) {
       return handle.isDelete();
     case Needs::kIncrement:
       return handle.increment();
+    case Needs::kIndexRow:
+      return handle.put() && handle.put()->IsBraskRequest();
     default:
       return true;
   }
@@ -221,6 +224,14 @@ KIVO_EXPORT int32_t pelq_delete_create(const byte_t* row, size_t length, pelq_de
   return pelq_delete_create_common(row, length, del, static_cast<int32_t>(Kind::DELETEX));
 }
 
+KIVO_EXPORT int32_t pelq_put_create_brask(const byte_t* row, size_t length, pelq_put_t* put) {
+  return pelq_put_create_common(row, length, put, static_cast<int32_t>(Kind::BRASK_PUT));
+}
+
+KIVO_EXPORT int32_t pelq_delete_create_brask(const byte_t* row, size_t length, pelq_delete_t* del) {
+  return pelq_delete_create_common(row, length, del, static_cast<int32_t>(Kind::BRASK_DELETEX));
+}
+
 KIVO_EXPORT int32_t pelq_increment_create(const byte_t* row, size_t length, pelq_increment_t* inc) {
   return Create(row, length, inc, "increment pointer is NULL", Kind::INCREMENT);
 }
@@ -276,6 +287,16 @@ KIVO_EXPORT int32_t pelq_delete_set_timestamp(pelq_delete_t del, int64_t ts) {
 KIVO_EXPORT int32_t pelq_delete_set_minsnapid(pelq_delete_t del, uint64_t minSnapId) {
   return Change(del, Needs::kAny, {{!del, kNoDelete}},
                 [&](auto& handle) { handle.kivoMut().setMinSnapId(minSnapId); });
+}
+
+KIVO_EXPORT int32_t pelq_put_set_minsnapid(pelq_put_t put, uint64_t minSnapId) {
+  return Change(put, Needs::kAny, {{!put, kNoPut}},
+                [&](auto& handle) { handle.kivoMut().setMinSnapId(minSnapId); });
+}
+
+KIVO_EXPORT int32_t pelq_put_set_generate_versionid(pelq_put_t put, bool generate) {
+  return Change(put, generate ? Needs::kIndexRow : Needs::kAny, {{!put, kNoPut}},
+                [&](auto& handle) { handle.kivoMut().setGenerateVersionId(generate); });
 }
 
 KIVO_EXPORT int32_t pelq_put_add_column(pelq_put_t put, const char* family, size_t familyLen,

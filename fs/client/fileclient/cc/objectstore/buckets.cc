@@ -1,0 +1,260 @@
+// Buckets: their names, where they belong, and how they come and go.
+#include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/fileattr.h"
+#include "fs/client/fileclient/cc/call/fscall.h"
+#include "fs/client/fileclient/cc/objectstore/steps.h"
+#include "fs/common/net/ipaddr.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/proto/divas3server.pb.h"
+#include "fs/proto/fileserver.pb.h"
+
+namespace kivo::fs {
+
+using namespace objectstore;  // NOLINT: this file is a part of it
+
+namespace {
+
+const char* FaultOfName(std::string_view name) {
+  if (name.empty() || name.size() > 4095) return "check bucketname length";
+  if (name.starts_with("kivo.")) return "pattern reserved for kivo internal volumes";
+  if (name.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-") != name.npos ||
+      name == "." || name == "..") {
+    return "Allowed chars:[a-z0-9.-]";
+  }
+  if (ObjectStore::isValidIPAddress(std::string(name).c_str())) return "IPAddress not allowed";
+  return nullptr;
+}
+
+bool IsBucket(const KivClntFileAttr& attr) {
+  return attr.fileType == FTDirectory && attr.filesubType == FSTDirS3Bucket;
+}
+
+// One that an earlier try has left will do, but nothing else: removing a bucket empties it.
+int MakeDirectory(KivClient& client, const std::string& parentPath, const std::string& name,
+                  Fid* parent, Fid* directory) {
+  const MkdirOptions options{.chunkSize = 256 << 20};
+  int err = client.TraverseAndCreateDirs(parentPath, "", options, true, parent);
+  if (err != 0) return err;
+  err =
+      client.Mkdir(*parent, name, {.chunkSize = options.chunkSize, .isBucketDir = true}, directory);
+  if (err != 0 && err != EEXIST) return err;
+  KivClntFileAttr attr;  // Mkdir is content with a link
+  const LookupOptions itself{.start = parent, .resolveLast = false, .skipCache = true};
+  err = client.LookupFid(name, directory, &attr, nullptr, itself);
+  return err != 0 ? err : IsBucket(attr) ? 0 : EEXIST;
+}
+
+}  // namespace
+
+bool ObjectStore::isValidIPAddress(const char* text) {
+  return text && IpAddr().parseString(text, /*skipParseHostName=*/true);
+}
+
+bool ObjectStore::isBucketNameValid(std::string_view name, std::string* error) {
+  const char* fault = FaultOfName(name);
+  if (fault) Tell(error, "InvalidName, %s", fault);
+  return !fault;
+}
+
+int ObjectStore::lookupBucket(const std::string& domain, const std::string& name,
+                              S3LookupBucketResponse* reply) {
+  S3LookupBucketRequest request;
+  request.set_domainname(domain);
+  request.set_bucketname(name);
+  const int err =
+      AskDiva(client(), DivaS3ServerProgramId, S3LookupBucketProc, kAnyDiva, request, reply);
+  if (const int code = err != 0 ? err : reply->status()) {
+    KTRACE(Client, Err, "S3LookupBucketProc failed for bucket %s, error %s(%d)", name.c_str(),
+           STRERROR(code), code);
+  }
+  return err;
+}
+
+int ObjectStore::sendBucketDeleteToDiva(const std::string& domain, const std::string& account,
+                                        const std::string& name) {
+  S3RemoveBucketRequest request;
+  S3RemoveBucketResponse reply;
+  request.set_domainname(domain);
+  request.set_accountname(account);
+  request.set_bucketname(name);
+  const int err = StatusFromDiva(client(), DivaS3ServerProgramId, S3RemoveBucketProc, kAnyDiva,
+                                 request, &reply);
+  if (err != 0) {
+    KTRACE(Client, Err, "S3RemoveBucketProc failed, bucket:%s, err:%s(%d)", name.c_str(),
+           STRERROR(err), err);
+  }
+  return err;
+}
+
+int ObjectStore::sendBucketCreateFinish(const NewBucket& bucket, const Fid& parent,
+                                        const BucketFids& fids, bool isInlineEC,
+                                        S3BucketCreateFinishResponse* reply) {
+  S3BucketCreateFinishRequest request;
+  request.set_accountname(bucket.account);
+  request.set_bucketname(bucket.name);
+  parent.Put(request.mutable_parentfid());
+  S3BucketProperties& properties = *request.mutable_bucketprops();
+  fids.directory.Put(properties.mutable_bucketdirfid());
+  fids.olt.Put(properties.mutable_oltfid());
+  fids.odt.Put(properties.mutable_odtfid());
+  fids.f2o.Put(properties.mutable_f2ofid());
+  properties.set_creationtime(static_cast<int64_t>(NowMillis()));
+  properties.set_isworm(bucket.worm);
+  properties.set_owneruid(bucket.ownerUid);
+  properties.set_isinlineec(isInlineEC);
+  KTRACE(Client, Info, "sendBucketCreateFinish: Bucket %s - worm=%d, ownerUid=%lu, isInlineEC=%d",
+         bucket.name.c_str(), bucket.worm, bucket.ownerUid, isInlineEC);
+  return SendBucketCreateFinish(parent, &request, reply);
+}
+
+int ObjectStore::SendBucketCreateFinish(const Fid& parent, S3BucketCreateFinishRequest* request,
+                                        S3BucketCreateFinishResponse* reply) {
+  const FsCall call{S3BucketCreateFinishProc, "S3BucketCreateFinishProc", parent, true};
+  return CallFileServer(client(), call, request, reply, [&] {
+    return DescribeFsCall(call) + " bucketName " + request->bucketname();
+  });
+}
+
+int ObjectStore::GetParentLocation(const NewBucket& bucket, std::string* parent, bool* isInlineEC,
+                                   std::string* error) {
+  using Request = diva::GetBucketCreateLocationRequest;
+  Request request;
+  diva::GetBucketCreateLocationResponse place;
+  request.set_domainname(bucket.domain);
+  request.set_accountid(bucket.accountId);
+  request.set_needsworm(bucket.worm);
+  request.set_ecbuckettype(!bucket.isStorageOptimizedEC   ? Request::NOT_SPECIFIED
+                           : *bucket.isStorageOptimizedEC ? Request::INLINE_EC
+                                                          : Request::NON_INLINE_EC);
+  if (int err = AskDiva(client(), DivaProgramId, diva::GetBucketCreateLocationProc, kAnyDiva,
+                        request, &place)) {
+    KTRACE(Client, Err, "GetBucketCreateLocationProc failed for domain:%s, account %d, error %d",
+           bucket.domain.c_str(), bucket.accountId, err);
+    return err;
+  }
+  if (place.status() != 0 && place.has_errmsg()) Tell(error, "%s", place.errmsg().c_str());
+  if (place.status() != 0 && place.status() != ENOENT) {
+    KTRACE(Client, Err, "GetBucketCreateLocationProc failed, status %d", place.status());
+    return place.status();
+  }
+
+  const NewVolume volume{.name = place.volumename(),
+                         .path = place.volumepath(),
+                         .accountId = bucket.accountId,
+                         .needsWorm = bucket.worm,
+                         .isInlineEc = place.isinlineec()};
+  std::string text;
+  if (place.status() == ENOENT) {
+    if (!place.has_aeproperties()) {
+      KTRACE(Client, Err,
+             "GetBucketCreateLocationProc: Need Object Store AE properties to create the volume");
+      return EINVAL;
+    }
+    std::string command;
+    if (FillCreateCommandRequest(volume, place.aeproperties(), &command) != 0) {
+      KTRACE(Client, Err, "Error creating command for volume create for domain:%s, account:%d",
+             bucket.domain.c_str(), bucket.accountId);
+      return EINVAL;
+    }
+    if (int err = volumeCreate(command, volume, &text)) {
+      KTRACE(Client, Err, "Volume create failed %s %d", text.c_str(), err);
+      return err;
+    }
+  }
+  // Also in an older volume: who made it may not have come this far.
+  if (int err = volume.isInlineEc ? createQuonEventDB(volume.name, &text) : 0) {
+    KTRACE(Client, Err, "Failed to create QUON event table %s %d", text.c_str(), err);
+    return err;
+  }
+  if (volume.path.empty() || volume.path.size() >= PATH_MAX) {
+    KTRACE(Client, Err, "Invalid mount path '%s' for a bucket", volume.path.c_str());
+    return EINVAL;
+  }
+  if (CheckAndCreateVolBucketTable(volume.path) != 0) {
+    KTRACE(Client, Err, "BucketListTable create failed");
+    return EINVAL;
+  }
+  const std::string& ofAccounts = KivoClusterS3Defaults::default_instance().accountrootvolprefix();
+  *parent = volume.path + (volume.name.starts_with(ofAccounts) ? "/buckets" : "");
+  *isInlineEC = volume.isInlineEc;
+  return 0;
+}
+
+int ObjectStore::createS3Bucket(const NewBucket& bucket, std::string* error) {
+  const char* const name = bucket.name.c_str();
+  if (!isBucketNameValid(bucket.name, error)) {
+    KTRACE(Client, Err, "Invalid BucketName in bucket create %s: %s", name, error->c_str());
+    return EINVAL;
+  }
+  S3LookupBucketResponse known;
+  int err = lookupBucket(bucket.domain, bucket.name, &known);
+  if (err != 0 || known.status() != ENOENT) {
+    Tell(error, "createS3Bucket Failed[%s]: BucketExist", name);
+    KTRACE(Client, Err, "BucketCreate failed with EEXIST %s status %d", name, known.status());
+    return err != 0 ? err : known.status() != 0 ? known.status() : EEXIST;
+  }
+
+  const auto failed = [&](const char* step) {
+    KTRACE(Client, Err, "BucketCreate:%s failed with err %d %s", step, err, name);
+    return err;
+  };
+  std::string parentPath = bucket.parent;
+  bool isInlineEC = false;
+  if (parentPath.empty()) err = GetParentLocation(bucket, &parentPath, &isInlineEC, error);
+  if (err != 0) return failed("GetParentLocation");
+
+  Fid parent;
+  BucketFids fids;
+  err = MakeDirectory(client(), parentPath, bucket.name, &parent, &fids.directory);
+  if (err != 0) {
+    Tell(error, "createS3Bucket Failed[%s]: TraverseAndCreateDirs failed, error %s(%d)", name,
+         STRERROR(err), err);
+    return failed("CreateDirs");
+  }
+  err = createBucketTables(parentPath, bucket.name, &fids);
+  if (err != 0) return err;
+
+  S3BucketCreateFinishResponse reply;
+  err = sendBucketCreateFinish(bucket, parent, fids, isInlineEC, &reply);
+  if (err != 0 && err != EEXIST) {
+    Tell(error, "createS3Bucket Failed[%s]: sendBucketCreateFinish failed: error:%s(%d) errStr: %s",
+         name, STRERROR(err), err, reply.errstring().c_str());
+    return failed("Finish");
+  }
+  KTRACE(Client, Info, "createS3Bucket Successful[%s]: parentFid %s, bucketDirFid %s, oltFid %s",
+         name, parent.Text().c_str(), fids.directory.Text().c_str(), fids.olt.Text().c_str());
+  return err;
+}
+
+int ObjectStore::removeS3Bucket(const std::string& name, const std::string& domain,
+                                std::string* error) {
+  if (!isBucketNameValid(name, error)) {
+    KTRACE(Client, Err, "Invalid BucketName in bucket remove %s: %s", name.c_str(), error->c_str());
+    return EINVAL;
+  }
+  const auto failed = [&](int err, const char* what = "") {
+    KTRACE(Client, Err, "remove s3 bucket %sfailed, bucket name:%s, err:%d", what, name.c_str(),
+           err);
+    return err;
+  };
+  S3LookupBucketResponse known;
+  if (int err = lookupBucket(domain, name, &known)) return failed(err);
+  if (known.status() != 0) return failed(known.status());
+  const Fid directory = known.bucketprops().bucketdirfid();
+  if (directory.cid == 0) return failed(EPROTO);
+
+  // Not known any more: the answer to an earlier try was lost.
+  const int forgotten = sendBucketDeleteToDiva(domain, known.bucketprops().accountname(), name);
+  if (forgotten != 0 && forgotten != ENOENT) return forgotten;
+
+  KivClntFileAttr attr;
+  if (int err = client().GetAttr(directory, &attr)) return failed(err);
+  if (!IsBucket(attr)) return failed(EINVAL);
+  Fid parent = attr.parentFid;
+  if (parent.cid == UINT32_MAX) parent.cid = directory.cid;
+  if (int err = client().Rmdirs(directory, "")) return failed(err, "'f20/olt/odt' ");
+  if (int err = client().Rmdir(parent, name)) return failed(err);
+  return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,254 @@
+#include "testing/cluster/object_store.h"
+
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/client/test_client.h"
+#include "fs/client/fileclient/cc/objectstore/steps.h"
+#include "fs/proto/divas3server.pb.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/tables/tables.h"
+
+namespace kivo::fs {
+namespace {
+
+using standin::Fault;
+using standin::Procedures;
+
+constexpr char kRoot[] = "/var/objstore/domains/sales/accounts/7";
+
+TEST(BucketNames, AreJudgedByTheFirstRuleThatTheyBreak) {
+  const std::string kLength = "check bucketname length", kChars = "Allowed chars:[a-z0-9.-]";
+  const std::pair<std::string, std::string> names[] = {
+      {"", kLength},
+      {std::string(4096, 'a'), kLength},
+      {std::string(4095, 'a'), ""},
+      {"kivo.", "pattern reserved for kivo internal volumes"},
+      {"kivo", ""},
+      {"xkivo.data", ""},
+      {"Kivo.data", kChars},
+      {"my_bucket", kChars},
+      {".", kChars},
+      {"..", kChars},
+      {"a..-", ""},
+      {"10.0.0.1", "IPAddress not allowed"},
+      {"10.0.0", ""},
+      {"256.1.1.1", ""}};
+  for (const auto& [name, fault] : names) {
+    std::string error;
+    EXPECT_EQ(KivClient::isBucketNameValid(name, &error), fault.empty()) << name;
+    EXPECT_EQ(error, fault.empty() ? "" : "InvalidName, " + fault);
+  }
+}
+
+TEST(VolumeCommands, SayWhatWasMeantAndNothingElse) {
+  diva::AeObjectStoreProperties wanted;
+  wanted.set_desiredreplication(3);
+  wanted.set_dareenabled(false);
+  wanted.set_numecdatacolumns(4);
+  wanted.set_eclabelname("cold");
+  std::string args;
+  const std::string end =
+      " -objectstoreaccountid 7  -tieringenable true -allows3buckets true"
+      " -s3accountsroot false -allows3wormbuckets true -inlineec false -createparent true -json";
+  const NewVolume volume{.name = "v", .path = "/p", .accountId = 7, .needsWorm = true};
+  ASSERT_EQ(KivClient::FillCreateCommandRequest(volume, wanted, &args), 0);
+  EXPECT_EQ(args, "-name v -path /p -replication 3 -dare false" + end);
+  wanted.set_numecparitycolumns(2);
+  wanted.set_numeclocalparitycolumns(1);
+  ASSERT_EQ(KivClient::FillCreateCommandRequest(volume, wanted, &args), 0);
+  EXPECT_EQ(args,
+            "-name v -path /p -replication 3 -dare false -ecscheme 4+2+1 -eclabel cold"
+            " -ecenable true" +
+                end);
+
+  const std::string tooLong = "/" + std::string(5000, 'p');
+  for (const std::string path :
+       {"", "-force", "/a b", "/a/../b", "/a;b", "/a\n", tooLong.c_str()}) {
+    EXPECT_EQ(KivClient::FillCreateCommandRequest({.name = "v", .path = path}, wanted, &args),
+              EINVAL);
+  }
+  wanted.set_labelname("$(x)");
+  EXPECT_EQ(KivClient::FillCreateCommandRequest(volume, wanted, &args), EINVAL);
+
+  using Lines = std::vector<std::string>;
+  EXPECT_EQ(getExecCmdStatus(Lines{"{", " \t\"status\":\"OK\", "}), ExecCmdStatus::Success);
+  EXPECT_EQ(getExecCmdStatus(Lines{"\"status\":\"OK\"", "  "}), ExecCmdStatus::No_Response);
+  EXPECT_EQ(getExecCmdStatus(Lines{"\"status\":\"PARTIAL\",", "\"status\":\"OK\","}),
+            ExecCmdStatus::Partial_Success);
+}
+
+class ObjectStoreTest : public ::testing::Test {
+ protected:
+  ObjectStoreTest() {
+    HoststatsService::hoststatsPort_ = cluster_.diva(0).port();
+    client_ = OpenTestClient();
+  }
+
+  int MakeAccount(const std::string& name = "acme", const std::string& domain = "sales") {
+    return client_->createS3Account(domain, name, {}, &error_);
+  }
+  int MakeBucket(const std::string& name, const std::string& parent = "", bool isEc = false,
+                 bool worm = false) {
+    return client_->createS3Bucket(
+        {parent, name, "sales", "acme", With([&] { return store_.lastAccount; }), worm, 0, isEc},
+        &error_);
+  }
+  int RemoveBucket(const std::string& name) {
+    return client_->removeS3Bucket(name, "sales", &error_);
+  }
+  int DeleteAccount() { return client_->deleteS3Account("sales", "acme", &error_); }
+
+  template <class Look>
+  std::invoke_result_t<Look> With(Look look) {
+    const std::lock_guard lock(cluster_.mutex);
+    return look();
+  }
+  bool Exists(const std::string& path) {
+    return With([&] { return cluster_.Walk(path) != nullptr; });
+  }
+
+  // "meta olt family", or what a table has of that.
+  std::string Layout(const std::string& path) {
+    const standin::Fid fid = cluster_.tables().Find(path);
+    if (fid.cid == 0) return "missing";
+    const auto schema = cluster_.tables().SchemaOf(fid);
+    std::string text = std::string(schema->attr.enablesyncput() ? "" : "unsynced ") +
+                       (schema->attr.ismeta() ? "meta " : "") +
+                       (schema->attr.isolt() ? "olt " : "");
+    for (const auto& [id, family] : schema->families) text += family.schfamily().name();
+    return text;
+  }
+
+  FakeClock clock_;
+  standin::StandInCluster cluster_;
+  standin::ObjectStores store_{&cluster_};
+  standin::KivoHome home_{{&cluster_}};
+  std::shared_ptr<KivClient> client_;
+  std::string error_;
+};
+
+TEST_F(ObjectStoreTest, AccountsAndBucketsComeAndGo) {
+  ASSERT_EQ(MakeAccount(), 0) << error_;
+  for (const char* table : {"user", "username_id", "policies", "policyname_id", "groups",
+                            "groupname_id", "role", "BucketListTable"}) {
+    EXPECT_EQ(Layout(kRoot + std::string("/meta/") + table), "meta DefaultCf") << table;
+  }
+  EXPECT_EQ(MakeAccount(), EEXIST);
+  EXPECT_EQ(error_, "account sales::acme create failed[17]: File exists ");
+
+  const std::string twin(64, 'b');
+  ASSERT_EQ(MakeBucket(twin + "1"), 0) << error_;
+  ASSERT_EQ(MakeBucket(twin + "2", "/my/own"), 0) << error_;
+  ASSERT_EQ(MakeBucket("ec", "", /*isEc=*/true), 0) << error_;
+  ASSERT_EQ(MakeBucket("worm", "", false, /*worm=*/true), 0) << error_;
+  const std::string first = kRoot + ("/buckets/" + twin + "1");
+  EXPECT_EQ(Layout(first + "/olt"), "meta olt oltdef");
+  EXPECT_EQ(Layout(first + "/odt"), "osdef");
+  EXPECT_EQ(Layout(first + "/f2o"), "meta osdef");
+  EXPECT_EQ(Layout(kRoot + std::string("/BucketListTable")), "DefaultCf");
+  EXPECT_TRUE(Exists("/var/objstore/domains/sales/volumes/7.ec/ec/olt"));
+  const int ec = With([&] { return cluster_.FindVolume(0, "kivo.s3.7.ec")->id; });
+  EXPECT_EQ(Layout(standin::kTierPath + ("/" + std::to_string(ec)) + "/fidevent.db"), "DefaultCf");
+  EXPECT_EQ(MakeBucket("ec"), EEXIST);
+  EXPECT_EQ(error_, "createS3Bucket Failed[ec]: BucketExist");
+
+  EXPECT_EQ(DeleteAccount(), ENOTEMPTY);
+  ASSERT_EQ(RemoveBucket(twin + "1"), 0);
+  EXPECT_FALSE(Exists(first));
+  EXPECT_TRUE(Exists("/my/own/" + twin + "2/olt"));
+  EXPECT_EQ(RemoveBucket(twin + "1"), ENOENT);
+  for (const std::string& name : {twin + "2", std::string("ec"), std::string("worm")}) {
+    EXPECT_EQ(RemoveBucket(name), 0);
+  }
+  // Three volumes take two pages.
+  ASSERT_EQ(DeleteAccount(), 0) << error_;
+  EXPECT_TRUE(With([&] { return store_.volumes.empty() && store_.accounts.empty(); }));
+  EXPECT_EQ(With([&] { return store_.commands.back(); }),
+            "-name kivo.s3.internal.objectstore.account.7 -force true -json");
+  EXPECT_FALSE(Exists(kRoot));
+}
+
+TEST_F(ObjectStoreTest, NothingButABucketIsTakenOverOrEmptied) {
+  for (const char* domain : {"a b", "..", "a/b", "-x", ""})
+    EXPECT_EQ(MakeAccount("acme", domain), EINVAL);
+  EXPECT_EQ(cluster_.calls(standin::kAccountServers, S3AccountCreateInitProc), 0u);
+  cluster_.Inject(standin::kAccountServers, S3AccountCreateInitProc,
+                  Fault::Alter<S3AccountCreateInitResponse>(
+                      [](auto& reply, auto&) { reply.clear_accountid(); }));
+  EXPECT_EQ(MakeAccount(), EPROTO);
+  EXPECT_TRUE(With([&] { return store_.commands.empty(); }));
+
+  ASSERT_EQ(MakeAccount(), 0);
+  ASSERT_EQ(MakeBucket("real", "/p"), 0);
+  Fid plain, parent;
+  ASSERT_EQ(client_->TraverseAndCreateDirs("/p/plain/keep", "", {}, true, &plain), 0);
+  ASSERT_EQ(client_->LookupFid("/p/plain", &plain), 0);
+  ASSERT_EQ(client_->LookupFid("/p", &parent), 0);
+  ASSERT_EQ(client_->createSymlink(parent, "real", "link"), 0);
+  EXPECT_EQ(MakeBucket("plain", "/p"), EEXIST);
+  EXPECT_EQ(MakeBucket("link", "/p"), EEXIST);
+  EXPECT_FALSE(Exists("/p/plain/olt"));
+  EXPECT_EQ(With([&] { return store_.buckets.size(); }), 1u);
+
+  cluster_.Inject(
+      standin::kAccountServers, S3LookupBucketProc,
+      Fault::Alter<S3LookupBucketResponse>([](auto& reply, auto&) { reply.clear_bucketprops(); }));
+  EXPECT_EQ(RemoveBucket("real"), EPROTO);
+  With([&] { plain.Put(store_.buckets.at({"sales", "real"}).mutable_bucketdirfid()); });
+  EXPECT_EQ(RemoveBucket("real"), EINVAL);
+  EXPECT_TRUE(Exists("/p/plain/keep"));
+}
+
+TEST_F(ObjectStoreTest, AVolumeCountsOnceItIsMountedWhereItBelongs) {
+  With([&] { store_.outcome = "PARTIAL", store_.mountsNewVolumes = false; });
+  EXPECT_EQ(MakeAccount(), -1);  // it is mounted, but the command does not say so
+  With([&] { store_.outcome = "", store_.volumes.begin()->second.path = "/elsewhere"; });
+  EXPECT_EQ(MakeAccount(), -1);
+  With([&] { store_.volumes.begin()->second.path = kRoot; });
+  EXPECT_EQ(MakeAccount(), 0);
+  EXPECT_EQ(DeleteAccount(), -1);
+  EXPECT_EQ(error_, "Volume remove failed in hoststats");
+  EXPECT_EQ(DeleteAccount(), 0);
+}
+
+// Each request in turn is refused, or loses its reply.
+TEST_F(ObjectStoreTest, WhatAFailureInterruptsIsFinishedByRepeatingIt) {
+  for (const Fault& fault : {Fault::Status(EACCES), Fault::Drop()}) {
+    for (int skip = 0, hit = 1; hit > 0; ++skip) {
+      SCOPED_TRACE(std::to_string(fault.status) + " at " + std::to_string(skip));
+      hit = 0;
+      const auto interrupted = [&](auto step) {
+        const auto happened = std::make_shared<std::atomic<bool>>();
+        cluster_.Inject(Procedures::kAny, Procedures::kAny,
+                        {fault.status,
+                         [=](standin::Call& call) {
+                           *happened = true;
+                           if (fault.after) fault.after(call);
+                         }},
+                        1, skip);
+        const int err = step();
+        cluster_.Heal();
+        hit += *happened;
+        return err;
+      };
+      const auto finished = [&](auto step, int ifDone) {
+        const int err = interrupted(step) == 0 ? 0 : step();
+        return err == 0 || err == ifDone;
+      };
+      ASSERT_TRUE(finished([&] { return MakeAccount(); }, EEXIST)) << error_;
+      ASSERT_TRUE(finished([&] { return MakeBucket("b", "", true); }, EEXIST)) << error_;
+      const std::string id = std::to_string(With([&] { return store_.lastAccount; }));
+      const std::string domain = "/var/objstore/domains/sales/";
+      ASSERT_EQ(Layout(domain + "accounts/" + id + "/meta/BucketListTable"), "meta DefaultCf");
+      ASSERT_EQ(Layout(domain + "volumes/" + id + ".ec/b/f2o"), "meta osdef");
+      ASSERT_EQ(Layout(domain + "volumes/" + id + ".ec/BucketListTable"), "DefaultCf");
+      ASSERT_TRUE(With(
+          [&] { return store_.accounts.begin()->second.confirmed && store_.buckets.size() == 1; }));
+      ASSERT_TRUE(finished([&] { return RemoveBucket("b"); }, ENOENT));
+      ASSERT_TRUE(finished([&] { return DeleteAccount(); }, ENOENT)) << error_;
+      ASSERT_TRUE(With([&] { return store_.volumes.empty() && store_.accounts.empty(); }));
+    }
+  }
+}
+
+}  // namespace
+}  // namespace kivo::fs
