@@ -117,7 +117,7 @@ void UploadBesideHdfsWrite(benchmark::State& state) {
   const auto plain = [&] {
     hdfsFile file = hdfsOpenFile(w.hdfs, "/plain", O_WRONLY, 0, 0, 0);
     for (int i = 0; i < kPages; ++i) Check(hdfsWrite(w.hdfs, file, w.bytes.data(), kPage) != kPage);
-    Check(hdfsHSync(w.hdfs, file));
+    Check(hdfsFlush(w.hdfs, file));
     Check(hdfsCloseFile(w.hdfs, file));
   };
   bench::Report(state, {bench::Compare(state, plain, [&] { w.Upload(); }), 0.9});
