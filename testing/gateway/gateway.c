@@ -3,7 +3,8 @@
  *   gateway LIBRARY life PORT   an account from its creation to its end; PORT is this node's index
  *   gateway LIBRARY threads     objects come and go side by side, in the bucket /b
  *   gateway LIBRARY refused     an upload that the servers refuse
- *   gateway LIBRARY serve PEER PORT   calls its own server, and a peer
+ *   gateway LIBRARY serve PORT TAKEN         answers one call; somebody has the other port
+ *   gateway LIBRARY ask PORT SECURE STATUS   makes that call
  */
 #include <fcntl.h>
 #include <pthread.h>
@@ -245,10 +246,17 @@ static void use_plain_table(void) {
   CHECK(tables->pelqTableExists(admin, none, name) == ENOENT);
 }
 
-static void use_bucket_attributes(const GniFid* olt) {
-  /* The version of its properties becomes "A", and then cannot become "B" as if it had none. */
-  CHECK(tables->pelqUpdateBucketVn(client, olt, "\n\1A", 3, "", 0) == 0);
-  CHECK(tables->pelqUpdateBucketVn(client, olt, "\n\1B", 3, "", 0) == 33007);
+/* Gives the bucket's properties the version "A", if they have none. */
+static void* give_first_version(void* olt) {
+  return POINTER(tables->pelqUpdateBucketVn(client, olt, "\n\1A", 3, "", 0));
+}
+
+static void use_bucket_attributes(GniFid* olt) {
+  pthread_t rival;
+  void* theirs;
+  CHECK(pthread_create(&rival, NULL, give_first_version, olt) == 0);
+  void* mine = give_first_version(olt);
+  CHECK(pthread_join(rival, &theirs) == 0 && (uintptr_t)mine + (uintptr_t)theirs == 33007);
   CHECK(tables->pelqUpdateBucketVn(client, olt, "\n\1B", 3, "\n\5", 2) == EBADE);
   CHECK(tables->pelqUpdateObjStoreAttrs(client, olt, "\x20\x2a", 2) == 0);
   GniAttrsWA attrs;
@@ -453,8 +461,8 @@ static void echo(uint32_t module, uint64_t binding, uint64_t context, int progra
   CHECK(rpc->sendReply(binding, context, BYTES(answered.text), done, &answered) == 0);
 }
 
-/* Its own server is the peer that it calls. */
-static void serve(uint16_t taken, uint16_t port) {
+/* Says when it listens, and ends after one answer. */
+static void serve(uint16_t port, uint16_t taken) {
   const int program = kProgram;
   expect(&answered, NULL, NULL);
   CHECK(rpc->initRpcServer("gw", 2, port, 1, &program, 1, 0, false, echo) == 0);
@@ -463,20 +471,21 @@ static void serve(uint16_t taken, uint16_t port) {
   uint64_t counters;
   stats->initQUONStats(&counters);
   ((uint64_t*)POINTER(counters))[28] = 4711; /* buckets made */
+  CHECK(puts("listening") > 0 && fflush(stdout) == 0);
+  CHECK(await(&answered) == 0);
+}
 
+static void ask(uint16_t port, bool is_secure, int status) {
+  CHECK(rpc->initRpcServer("gw", 2, 0, 0, NULL, 0, 0, true, NULL) == 0);
   const GniIpAddr addresses[] = {{.family = 0}, {.address.ipv4 = 0x7f000001, .family = AF_INET}};
-  CHECK(rpc->getBinding("", 0, addresses, 1, taken, 0, false, 0, 0, 0) == 0);
-  CHECK(rpc->sendRequest(0, kProgram, 5, true, false, BYTES("x"), copy_reply, &last, done, &last) ==
+  const GniBytes request = BYTES("for your eyes only");
+  CHECK(rpc->getBinding("", 0, addresses, 1, port, 0, is_secure, 0, 0, 0) == 0);
+  CHECK(rpc->sendRequest(0, kProgram, 5, true, false, request, copy_reply, &last, done, &last) ==
         EINVAL);
-  const uint64_t self = rpc->getBinding("", 0, addresses, 2, port, 0, false, 0, 0, 0);
-  CHECK(CALL(rpc->sendRequest, self, kProgram, 5, true, false, BYTES("hello"), copy_reply, &last) ==
-        0);
-  CHECK(strcmp(last.text, "hello") == 0 && await(&answered) == 0);
-  /* This one answers with bulk data. */
-  const uint64_t peer = rpc->getBinding("", 0, addresses, 2, taken, 0, false, 0, 0, 0);
-  CHECK(CALL(rpc->sendRequest, peer, kProgram, 5, true, false, BYTES("hello"), copy_reply, &last) ==
-        EPROTO);
-  CHECK(last.length == 0);
+  const uint64_t peer = rpc->getBinding("", 0, addresses, 2, port, 0, is_secure, 0, 0, 0);
+  CHECK(CALL(rpc->sendRequest, peer, kProgram, 5, true, false, request, copy_reply, &last) ==
+        status);
+  CHECK(strcmp(last.text, status == 0 ? request->iov_base : "") == 0);
 }
 
 int main(int argc, char** argv) {
@@ -484,6 +493,10 @@ int main(int argc, char** argv) {
   load(argv[1]);
   if (strcmp(argv[2], "serve") == 0) {
     serve(atoi(argv[3]), atoi(argv[4]));
+    return 0;
+  }
+  if (strcmp(argv[2], "ask") == 0) {
+    ask(atoi(argv[3]), atoi(argv[4]), atoi(argv[5]));
     return 0;
   }
   connect_to_cluster();

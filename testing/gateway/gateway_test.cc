@@ -1,17 +1,24 @@
 // Runs the gateway against a stand-in, and looks at what it has left there.
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <poll.h>
 #include <sys/file.h>
 #include <sys/shm.h>
 
 #include <filesystem>
+#include <future>
 #include <random>
 
+#include "fs/common/files.h"
+#include "fs/common/security/key_file.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/proto/security.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/object_store.h"
 #include "testing/cluster/tables/tables.h"
 #include "testing/seal.h"
+#include "testing/ticket.h"
 
 namespace kivo::fs::standin {
 namespace {
@@ -79,7 +86,10 @@ TEST(Gateway, ObjectsReadBackWhileServersHaveNoRest) {
     std::mt19937 random(1);  // NOLINT: the same unrest every time
     for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(300))) {
       cluster.tables().Stir(random);
-      cluster.server(random() % 3).CloseConnections();
+      ScriptedPeer& server = cluster.server(random() % 3);
+      server.StopAndWait();
+      std::this_thread::sleep_for(std::chrono::milliseconds(random() % 100));
+      server.Start();
     }
   });
   EXPECT_EQ(site.Run("threads"), 0);
@@ -95,16 +105,67 @@ TEST(Gateway, AWriteThatFailsUnheardFailsTheSyncAndTheClose) {
   }
 }
 
-TEST(Gateway, ServesAndCallsAndCounts) {
+// Passes one connection on to a port, and returns all that went either way.
+std::string Relay(int listener, uint16_t port) {
+  const sockaddr_in to{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+  pollfd ends[] = {{accept(listener, nullptr, nullptr), POLLIN, 0},
+                   {socket(AF_INET, SOCK_STREAM, 0), POLLIN, 0}};
+  std::string seen;
+  bool open = connect(ends[1].fd, reinterpret_cast<const sockaddr*>(&to), sizeof to) == 0;
+  while (open && poll(ends, 2, -1) > 0) {
+    const int from = ends[0].revents ? 0 : 1;
+    char bytes[4096];
+    const ssize_t got = read(ends[from].fd, bytes, sizeof bytes);
+    open = got > 0 && send(ends[1 - from].fd, bytes, got, MSG_NOSIGNAL) == got;
+    if (open) seen.append(bytes, got);
+  }
+  for (const pollfd& end : ends) close(end.fd);
+  return seen;
+}
+
+TEST(Gateway, TwoCallEachOtherInTheClearOnlyInAPlainCluster) {
+  for (const bool secure : {false, true}) {
+    Site site({.serverKey = secure ? RandomBytes(kKeySize) : ""});
+    // The caller's ticket is sealed with the key of the server's.
+    const TicketAndKey servers = MakeTicket(RandomBytes(kKeySize), getuid());
+    const auto give = [&](const TicketAndKey& ticket) {
+      return ReplaceFile(site.home.path() + "/ticket",
+                         ReplaceEntry("", "standin", EncodeEntry(ticket)));
+    };
+    ASSERT_EQ(give(servers), 0);
+    const uint16_t port = ScriptedPeer().port();
+    FILE* server = popen((GATEWAY " serve " + std::to_string(port) + " " +
+                          std::to_string(site.cluster.server(0).port()))
+                             .c_str(),
+                         "r");
+    char line[256] = "";
+    while (strcmp(line, "listening\n") != 0) ASSERT_TRUE(fgets(line, sizeof line, server));
+    ASSERT_EQ(give(MakeTicket(servers.userkey().key(), getuid())), 0);
+
+    const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    ASSERT_EQ(listen(listener, 1), 0);
+    ASSERT_EQ(getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size), 0);
+    auto wire = std::async(std::launch::async, Relay, listener, port);
+    EXPECT_EQ(
+        site.Run("ask " + std::to_string(ntohs(address.sin_port)) + (secure ? " 1 0" : " 0 0")), 0);
+    EXPECT_EQ(wire.get().find("your eyes") == std::string::npos, secure);
+    close(listener);
+    EXPECT_EQ(pclose(server), 0);
+
+    const void* segment = shmat(shmget(0x4b000000 + getpid(), 0, 0), nullptr, SHM_RDONLY);
+    ASSERT_NE(reinterpret_cast<intptr_t>(segment), -1);
+    EXPECT_EQ(static_cast<const uint64_t*>(segment)[(6232 + 224) / 8], 4711u);
+  }
+}
+
+TEST(Gateway, OnlyFileServersMaySendBulkData) {
   Site site;
   site.cluster.Serve(600, 5, [](Call& call) { call.reply.data = Payload("bulk"); });
-  const int port = ScriptedPeer().port();
-  ASSERT_EQ(site.Run("serve " + std::to_string(site.cluster.server(0).port()) + " " +
-                     std::to_string(port)),
+  EXPECT_EQ(site.Run("ask " + std::to_string(site.cluster.server(0).port()) + " 0 " +
+                     std::to_string(EPROTO)),
             0);
-  const void* segment = shmat(shmget(0x4b000000 + getpid(), 0, 0), nullptr, SHM_RDONLY);
-  ASSERT_NE(reinterpret_cast<intptr_t>(segment), -1);
-  EXPECT_EQ(static_cast<const uint64_t*>(segment)[(6232 + 224) / 8], 4711u);
 }
 
 }  // namespace
