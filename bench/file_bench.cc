@@ -23,6 +23,7 @@
 #include "fs/rpc/rpc_workarea.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/cluster/tier.h"
 
 namespace kivo::fs {
 namespace {
@@ -74,10 +75,14 @@ void BareCopy() {
   close(listener);
 }
 
+double HeapInUse() { return static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd); }
+
 struct Fixture {
   Fixture() {
     standin::StandInCluster::KeepFreedMemory();
+    const double before = HeapInUse();
     Check(connectCluster("default", 0, &client) == 0);
+    clientHeap = HeapInUse() - before;
     Write();  // the servers' memory is there from now on
   }
 
@@ -118,6 +123,7 @@ struct Fixture {
   standin::StandInCluster cluster;
   standin::KivoHome home{{&cluster}};
   ClientLease client;
+  double clientHeap;  // what it takes with no file open
 };
 
 Fixture& Files() {
@@ -257,15 +263,53 @@ void ReadsInFlight(benchmark::State& state) {
   bench::Report(state, {.value = Median(ratios), .atLeast = 1});
 }
 
+// At least 0.75, in at most 1.25 times the memory: the file offloaded, against the same file on the
+// file servers. Memory is the heap of the client, the reader's buffers and the file, read to its
+// end.
+void TieredRead(benchmark::State& state) {
+  Fixture& files = Files();
+  standin::Tier& tier = files.cluster.tier();
+  configuredLocalIO = false;
+  if (!tier.enabled()) tier.Enable();
+  const auto read = [&](std::vector<double>* speeds, std::vector<double>* bytes) {
+    auto file = files.Open(INPUT_STREAM);
+    std::vector<uint8_t> pieces(state.range(0) ? 8 * kPiece : kPiece);
+    speeds->push_back(1 / Seconds([&] {
+                        if (!state.range(0)) {
+                          for (size_t at = 0; at < kFileSize; at += kPiece)
+                            Check(file->read(pieces.data(), kPiece) == kPiece);
+                          return;
+                        }
+                        KeepInFlight(QueueOf(file->inode().primaryFid_), 8, kFileSize / kPiece,
+                                     kPiece, [&](auto* slot, int i, CallbackFunc cb) {
+                                       file->pread(&pieces[i % 8 * kPiece], i * kPiece, kPiece,
+                                                   nullptr, cb, slot, &slot->op);
+                                     });
+                      }));
+    const double used = HeapInUse();
+    file.reset();
+    pieces = std::vector<uint8_t>();
+    bytes->push_back(files.clientHeap + used - HeapInUse());
+  };
+  std::vector<double> speeds[2], bytes[2];
+  // The file stays where it is from one turn to the next: offloading takes long.
+  for (auto _ : state) read(&speeds[0], &bytes[0]);
+  tier.Offload("/file");
+  while (speeds[1].size() < speeds[0].size()) read(&speeds[1], &bytes[1]);
+  tier.Recall("/file");
+  bench::Report(state,
+                {{.value = Median(speeds[1]) / Median(speeds[0]), .atLeast = 0.75, .name = "speed"},
+                 {.value = Median(bytes[1]) / Median(bytes[0]), .atMost = 1.25, .name = "memory"}});
+}
+
 // At most 16: the KiB that each of 10,000 reads takes while its request is under way.
 void MemoryInFlight(benchmark::State& state) {
   constexpr int kReads = 10'000;
   configuredLocalIO = false;
   const auto file = Files().Open(INPUT_STREAM);
-  const auto inUse = [] { return static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd); };
   double each = 0;
   for (auto _ : state) {
-    const double before = inUse();
+    const double before = HeapInUse();
     std::unique_lock noReplies(Files().cluster.mutex);
     std::latch begun(1);
     std::jthread reads([&] {
@@ -277,7 +321,7 @@ void MemoryInFlight(benchmark::State& state) {
                    });
     });
     begun.wait();
-    each = (inUse() - before) / kReads / 1024;
+    each = (HeapInUse() - before) / kReads / 1024;
     noReplies.unlock();
   }
   bench::Report(state, {.value = each, .atMost = 16, .name = "KiB"});
@@ -288,6 +332,7 @@ BENCHMARK(ReadsInFlight)->Iterations(9)->UseRealTime();
 BENCHMARK(MemoryInFlight)->Iterations(1)->UseRealTime();
 BENCHMARK(SequentialRead)->ArgName("local")->Arg(0)->Arg(1)->Iterations(9)->UseRealTime();
 BENCHMARK(RandomRead)->Iterations(9)->UseRealTime();
+BENCHMARK(TieredRead)->ArgName("callback")->Arg(0)->Arg(1)->Iterations(5)->UseRealTime();
 // The last one leaves no file to be read.
 BENCHMARK(SequentialWrite)->ArgName("local")->Arg(1)->Arg(0)->Iterations(9)->UseRealTime();
 

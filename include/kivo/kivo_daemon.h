@@ -318,6 +318,11 @@ int setxattr_ll(hdfsFS fs, FuseFid* fid, const char* name, const char* value,
                 size_t size);                                  /* [code] */
 int removexattr_ll(hdfsFS fs, FuseFid* fid, const char* name); /* [code] */
 
+/* Asks the tier's gateway, and waits for no transfer. `cmd` is "offload", "recall", "tierjobabort"
+ * or "tierjobstatus"; `file` the path of `fid`. EEXIST tells that a transfer is queued or under
+ * way, ENOENT that there is none. [code] */
+int tierop_ll(hdfsFS fs, FuseFid* fid, const char* file, const char* cmd);
+
 /* ==== Special files. In every directory ".dfs_attributes" and ".tier_attributes" can be looked up.
  * Each look-up gives a new fid, whose `uniq` is 0xC0FFEE; the daemon makes up their bytes. [code]
  */

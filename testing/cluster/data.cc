@@ -8,6 +8,7 @@
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/expand.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/cluster/tier.h"
 #include "testing/seal.h"
 
 namespace kivo::fs::standin {
@@ -101,6 +102,11 @@ int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& re
       size = std::min(size, kInFile);
     }
     const uint64_t end = std::min(at + request.count(), std::max(at, size));
+    if (const int err = c.tier().MayRead(*file, request, at, end)) {
+      reply.Clear();
+      if (err != EACCES) reply.set_volid(c.containers.at(file->fid.cid).volume);
+      return err;
+    }
     reply.set_count(end - at);
     reply.set_eof(end == file->attr->size());
     reply.set_islastfilelet(IsLastChunk(*file, chunk));

@@ -226,6 +226,7 @@ std::string ReadFile(const Node& file, uint64_t offset, uint64_t count) {
 }
 
 void PutBlock(Node* file, uint64_t offset, uint64_t size, Page block) {
+  file->purged.erase(offset >> 16);
   Page& page = file->pages[offset / kPageSize];
   if (size == kPageSize) {
     page = std::move(block);

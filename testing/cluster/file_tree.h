@@ -46,6 +46,8 @@ struct Page {
   int compressor = 0;
 };
 
+struct Vcd;
+
 struct Node {
   Node();
   ~Node();
@@ -71,6 +73,10 @@ struct Node {
 
   std::map<std::string, std::string>
       values;  // of a key-value store, by bytes that sort as its keys
+
+  // The clusters of 64 KiB that lie in the tier (tier.h), by number. Their pages stay here, but are
+  // not served. A change recalls them.
+  std::map<uint64_t, std::shared_ptr<Vcd>> purged;
 
   std::map<std::string, std::string> xattrs;
 };

@@ -7,6 +7,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/cluster/tier.h"
 #include "testing/ticket.h"
 
 namespace kivo::fs::standin {
@@ -32,6 +33,12 @@ void Describe(StandInCluster& c, const StandInCluster::Volume& volume,
   properties->set_volumeid(volume.id);
   properties->set_rootcontainerid(volume.cids[0]);
   if (volume.quotaMb != 0) properties->set_volumequotasizemb(volume.quotaMb);
+  if (c.tier().enabled()) {
+    properties->mutable_tierprops()->set_tierid(kTierId);
+    properties->set_ismirrorvol(c.tier().settings.isMirror);
+    properties->set_numecdatacolumns(3);
+    properties->set_ecstripedepthmb(kStripeDepth >> 20);
+  }
   properties->set_mounted(c.IsMounted(volume));
   if (c.IsMounted(volume)) volume.mount.Put(properties->mutable_mountdirfid());
 }
@@ -59,6 +66,9 @@ int LookUpContainers(StandInCluster& c, const diva::ContainerLookupRequest& requ
     c.Describe(found->second, info);
     info->set_containerid(cid);
     if (isSnapshot) info->set_rwcontainerid(found->first);
+    if (c.tier().settings.isMirror) info->set_mirrorcontainer(1);
+    if (!request.needtirngwinfo() || !c.tier().enabled()) continue;
+    for (Server& server : *info->mutable_aservers()) c.tier().Describe(server.mutable_tirngwinfo());
   }
   return 0;
 }

@@ -10,6 +10,7 @@
 #include "testing/cluster/daemons.h"
 #include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
+#include "testing/cluster/tier.h"
 
 namespace kivo::fs::standin {
 namespace {
@@ -43,6 +44,7 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
   tables_ = std::make_unique<Tables>(this);
   streams_ = std::make_unique<Streams>(tables_.get());
   daemons_ = std::make_unique<Daemons>(this);
+  tier_ = std::make_unique<Tier>(this);
   ServeAccess(this);
   ServeSnapshots(this);
   std::lock_guard lock(mutex);  // the first servers speak of the others
@@ -56,6 +58,7 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
 
 // The servers speak of one another, so all end before the first goes.
 StandInCluster::~StandInCluster() {
+  tier_->StopAndWait();
   for (const auto& server : servers_) server->StopAndWait();
   for (const auto& diva : divas_) diva->StopAndWait();
 }

@@ -30,6 +30,7 @@ enum Access { kReads, kChanges };
 class Streams;
 class Daemons;
 class Tables;
+class Tier;
 
 class StandInCluster : public Procedures {
  public:
@@ -56,6 +57,7 @@ class StandInCluster : public Procedures {
   Tables& tables() { return *tables_; }     // testing/cluster/tables/tables.h
   Daemons& daemons() { return *daemons_; }  // testing/cluster/daemons.h
   Streams& streams() { return *streams_; }  // testing/cluster/streams/streams.h
+  Tier& tier() { return *tier_; }           // testing/cluster/tier.h
 
   // For benchmarks: the process keeps the memory it frees. New pages can cost more than the wire
   // does, so write a file once before measuring how fast it is written.
@@ -179,6 +181,7 @@ class StandInCluster : public Procedures {
   std::unique_ptr<Tables> tables_;
   std::unique_ptr<Daemons> daemons_;
   std::unique_ptr<Streams> streams_;
+  std::unique_ptr<Tier> tier_;
   std::vector<std::unique_ptr<ScriptedPeer>> servers_;
   std::vector<std::unique_ptr<ScriptedPeer>> divas_;
 };

@@ -22,6 +22,7 @@
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
+#include "testing/cluster/tier.h"
 #include "testing/damage.h"
 #include "testing/seal.h"
 #include "testing/table_calls.h"
@@ -48,6 +49,7 @@ constexpr long kMostMemory = 4l << 30;
 constexpr int kPeriod = 8192;  // all files hold the same bytes, again and again
 constexpr int kMaxSize = 400'000;
 constexpr char kTableCall[] = "table";
+constexpr char kTierCall[] = "tier";
 
 const std::string contents = [] {
   std::string bytes(kPeriod + kMaxSize, 0);
@@ -62,7 +64,8 @@ const std::string contents = [] {
 
 class User {
  public:
-  User(int seed, Damage* damage) : random_(seed), damage_(damage) {}
+  User(int seed, Damage* damage, StandInCluster* cluster)
+      : random_(seed), damage_(damage), cluster_(cluster) {}
 
   void Run(Clock::time_point end) {
     while (Clock::now() < end) {
@@ -141,6 +144,23 @@ class User {
   bool Write() {
     const int at = Below(2 * kMaxSize), size = Below(kMaxSize);
     return hdfsPwrite(fs_, file_, at, &contents[at % kPeriod], size) == size;
+  }
+
+  // Nobody writes to this file, but its clusters come and go.
+  bool ReadTiered() {
+    cluster_->tier().Offload("/tiered", Below(7), 3);
+    cluster_->tier().Recall("/tiered", Below(20), 1);
+    const hdfsFile own = std::exchange(file_, hdfsOpenFile(fs_, "/tiered", O_RDONLY, 0, 0, 0));
+    const bool isGood = file_ && Read(false) && Read(false);
+    if (file_) hdfsCloseFile(fs_, file_);
+    file_ = own;
+    return isGood;
+  }
+  bool AskOfTier() {
+    kivo::fs::KivClient* const client = kivo::fs::GetClientOfFS(fs_);
+    kivo::fs::TierResult result;
+    return client && client->TierOp("/tiered", nullptr, std::array{0, 1, 3, 4}[Below(4)],
+                                    {.blocking = Below(2) == 0}, &result) == 0;
   }
 
   bool List() {
@@ -297,6 +317,9 @@ class User {
       {kTableCall, [this] { return UseTableApi(); }},
       {kTableCall, [this] { return UseTableApi(); }},
       {kTableCall, [this] { return Produce(); }},
+      {kTierCall, [this] { return ReadTiered(); }},
+      {kTierCall, [this] { return ReadTiered(); }},
+      {kTierCall, [this] { return AskOfTier(); }},
       {"open", [this] { return Open(); }},
       {"open", [this] { return Open(); }},
       {"read", [this] { return Read(false); }},
@@ -329,6 +352,7 @@ class User {
 
   std::mt19937 random_;
   Damage* const damage_;
+  StandInCluster* const cluster_;
   hdfsFS fs_ = nullptr;
   hdfsFile file_ = nullptr;
   std::string path_, other_;
@@ -346,6 +370,18 @@ void AddLinks(StandInCluster& cluster, const char* directory,
     auto* const link = cluster.tree.Create(*parent, kivo::fs::FTSymlink, parent->fid.cid);
     link->target = target;
     cluster.tree.Link(parent, "link" + std::to_string(number++), link);
+  }
+}
+
+void AddTieredFile(StandInCluster& cluster) {
+  using kivo::fs::standin::kPageSize;
+  auto* const root = cluster.Walk("/");
+  auto* const file = cluster.tree.Create(*root, kivo::fs::FTRegular, root->fid.cid);
+  cluster.tree.Link(root, "tiered", file);
+  file->attr->set_chunksize(0);
+  for (uint64_t at = 0; at < kMaxSize; at += kPageSize / 2) {
+    PutBlock(file, at, kPageSize / 2,
+             {.bytes = {std::shared_ptr<void>(), &contents[at % kPeriod]}});
   }
 }
 
@@ -385,12 +421,16 @@ int main(int argc, char** argv) {
       {{"fs.kivo.hardmount", "false"}, {"fs.kivo.io.remoteonly", seed % 8 < 4 ? "true" : "false"}});
   kivo::fs::UnreachableDivas::directory = home.path().c_str();
   kivo::fs::FakeClock clock;
+  AddTieredFile(cluster);
+  cluster.tier().Enable({.erasureCoded = seed % 2 == 1, .sealsData = seed % 3 == 0, .clock = [&] {
+                           return clock.NowMillis();
+                         }});
   Damage damage(seed);
   cluster.Inject(cluster.kAny, cluster.kAny, damage.fault(), cluster.kAlways);
 
   std::vector<std::unique_ptr<User>> users;
   for (int i = 0; i < numThreads; ++i) {
-    users.push_back(std::make_unique<User>(seed * 100 + i, &damage));
+    users.push_back(std::make_unique<User>(seed * 100 + i, &damage, &cluster));
   }
   std::vector<std::jthread> threads;
   const auto end = Clock::now() + duration;
@@ -400,8 +440,9 @@ int main(int argc, char** argv) {
     while (const char* doing = user->doing()) {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
       if (Clock::now() - user->since() > kLongestCall) Fail(doing, "does not return");
-      // Busy rows and moving tablets are waited for as long as it takes.
-      if (doing == kTableCall && Clock::now() - user->since() > std::chrono::seconds(1)) {
+      // Busy rows, busy gateways and moving tablets are waited for as long as it takes.
+      if ((doing == kTableCall || doing == kTierCall) &&
+          Clock::now() - user->since() > std::chrono::seconds(1)) {
         damage.Set(0, false);
       }
       if (MemoryInUse() > kMostMemory) Fail(doing, "takes too much memory");

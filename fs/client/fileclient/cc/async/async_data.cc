@@ -43,6 +43,22 @@ void AsyncData::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPage
             cb, cbArg, {.postFirst = true});
 }
 
+void AsyncData::AdviseFile(const Inode& inode, AdviseFileType type, uint64_t startOff,
+                           uint64_t length, const AdviseOptions& options,
+                           const CredentialsMsg* creds, CallbackFunc cb, void* cbArg, Op* wa) {
+  if (!Enter(wa, client(), creds, cb, cbArg)) return;
+  wa->Start(QueueOf(inode.primaryFid_),
+            ops::AdviseFile(*wa, inode, type, startOff, length, options), cb, cbArg);
+}
+
+void AsyncData::AdviseFid(const Fid& fid, uint64_t offset, uint64_t lenToAdvise,
+                          bool needsToBeCached, const CredentialsMsg* creds, CallbackFunc cb,
+                          void* cbArg, Op* wa) {
+  if (!Enter(wa, client(), creds, cb, cbArg)) return;
+  wa->Start(QueueOf(fid), ops::AdviseFid(*wa, fid, offset, lenToAdvise, needsToBeCached), cb,
+            cbArg);
+}
+
 int AsyncData::ReadRPCSyncWrapper(Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
                                   bool* eof, const ReadOptions& options) {
   Op op(client());

@@ -28,6 +28,13 @@ class AsyncData : public Capability<AsyncData> {
                   std::span<const iovec> data, uint64_t offsetInPrimary, bool* releaseShmPages,
                   bool skipAttrUpdate, CallbackFunc cb, void* cbArg, Op* wa);
 
+  void AdviseFile(const Inode& inode, AdviseFileType type, uint64_t startOff, uint64_t length,
+                  const AdviseOptions& options, const CredentialsMsg* creds, CallbackFunc cb,
+                  void* cbArg, Op* wa);
+  // One request for a range of a fid, whose result is the server's.
+  void AdviseFid(const Fid& fid, uint64_t offset, uint64_t lenToAdvise, bool needsToBeCached,
+                 const CredentialsMsg* creds, CallbackFunc cb, void* cbArg, Op* wa);
+
   // A read and a write that run on the file's queue while the caller waits, in any process.
   [[nodiscard]] int ReadRPCSyncWrapper(Inode& inode, uint64_t startOff,
                                        std::span<const iovec> buffers, bool* eof,

@@ -92,6 +92,8 @@ inline Op* AllocKivClientWriteWA() { return AllocateWA(g_asyncWASlabs.kcWriteWAS
 inline void FreeKivClientWriteWA(Op* wa) { FreeWA(g_asyncWASlabs.kcWriteWASlab_, wa); }
 
 // The work areas of the operations on file data, and of plain requests.
+using AdviseFidWA = Op;
+using AdviseFileWA = Op;
 using AllocateFidWA = Op;
 using ContainerAssignWA = Op;
 using CreateDanglingWA = Op;

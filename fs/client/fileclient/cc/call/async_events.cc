@@ -6,6 +6,8 @@
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/trace/trace.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/reply.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace kivo::fs {
@@ -21,6 +23,15 @@ void Finish(ClientRpcEvent* event) {
     event->eventQueue->EventDone(event);
   };
   GlobalDispatch::ExecuteAt(event->cbQid, done, event, 0, &event->gWA);
+}
+
+int StatusOfReply(const ClientRpcEvent& event) {
+  if (event.err != 0) return 0;
+  if (event.rpcProgId != TIRNGatewayServerProgramId) {
+    return KivClient::GetRespStatus(event.rpcProgId, event.rpcProcId, event.response);
+  }
+  return StatusOf(ReplyReader::kTiering, event.rpcProgId, event.rpcProcId, *event.response)
+      .value_or(0);
 }
 
 void LogSlow(const ClientRpcEvent& event) {
@@ -49,8 +60,13 @@ void KivClient::SendAsyncRpcRequest(RpcEventQueue* queue, ClientRpcEvent* event)
 
 // Sends one try. False when it has failed already; an event that no server can serve is finished.
 bool KivClient::SendAsyncEvent(ClientRpcEvent* event) {
-  if (int err = cidCache_->GetBinding(event->fid.cid, event->isUpdate, &event->binding,
-                                      &event->serverId, event->forceSoftMount)) {
+  const bool isForGateway = event->rpcProgId == TIRNGatewayServerProgramId;
+  if (isForGateway) event->forceSoftMount = true;
+  if (int err = isForGateway
+                    ? cidCache_->GetTirnGwBinding(event->fid.cid, event->gatewayId, &event->binding,
+                                                  &event->serverId)
+                    : cidCache_->GetBinding(event->fid.cid, event->isUpdate, &event->binding,
+                                            &event->serverId, event->forceSoftMount)) {
     KTRACE(Client, Err, "Async Rpc failed, %d.%d, no server found for fid %s", event->rpcProgId,
            event->rpcProcId, event->fid.Text().c_str());
     event->err = err;
@@ -77,8 +93,7 @@ bool KivClient::SendAsyncEvent(ClientRpcEvent* event) {
 // A try has ended. What went wrong is judged where a wait, or a question to the location service,
 // holds up nobody else.
 void KivClient::AsyncRpcDone(ClientRpcEvent* event) {
-  const int status =
-      event->err != 0 ? 0 : GetRespStatus(event->rpcProgId, event->rpcProcId, event->response);
+  const int status = StatusOfReply(*event);
   if (event->err == 0 && status == 0) {
     LogSlow(*event);
     return Finish(event);
@@ -94,8 +109,7 @@ void KivClient::AsyncRpcDone(ClientRpcEvent* event) {
 
 void KivClient::RetryAsyncErrEvent(ClientRpcEvent* event) {
   do {
-    const int status =
-        event->err != 0 ? 0 : GetRespStatus(event->rpcProgId, event->rpcProcId, event->response);
+    const int status = StatusOfReply(*event);
     event->err = HandleRpcReply({.progId = event->rpcProgId,
                                  .procId = event->rpcProcId,
                                  .fid = event->fid,

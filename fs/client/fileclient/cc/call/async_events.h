@@ -15,11 +15,12 @@ namespace kivo::fs {
 class KivClient;
 
 // The caller fills in what the request is: program, procedure, messages and callback of the base,
-// and the first four members here. The record, the queue and the client stay until it is done.
+// and the first members here. The record, the queue and the client stay until it is done.
 struct ClientRpcEvent : RpcEvent {
   Fid fid;
   bool isUpdate = false;
   bool forceSoftMount = false;
+  uint64_t gatewayId = 0;  // for a tiering gateway: which of the container's it is
 
   int serverId = 0;
   uint64_t startTime = 0;  // of the present try, when somebody wants to know; in milliseconds

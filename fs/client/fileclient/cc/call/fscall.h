@@ -43,6 +43,7 @@ struct FsCall {
   bool* foundNoServer = nullptr;   // set when that is why it fails; the caller then logs it
   // What ends a started operation with `forceSoftMount` at once when its server is down, if not 0.
   int errIfDown = 0;
+  bool addsCreds = true;         // to a request that has none, in CallFileServer
   bool triesDownServer = false;  // such an operation tries it once, as a thread that waits does
   bool readsFromMaster = false;  // no update, and not judged as one, but no other copy will do
 };
@@ -97,7 +98,7 @@ Task<int> CallFileServer(Op& op, const FsCall& call, Request* request, Response*
                          const Describe&... describe) {
   CredentialsMsg* creds = nullptr;
   if constexpr (requires { request->has_creds(); }) {
-    if (!request->has_creds()) creds = request->mutable_creds();
+    if (call.addsCreds && !request->has_creds()) creds = request->mutable_creds();
   }
   return RunFsExchange(op, call, {request, response, &StatusOf<Response>}, creds,
                        FsDescribe(std::cref(describe)...));

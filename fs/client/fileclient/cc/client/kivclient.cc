@@ -109,6 +109,7 @@ KivClient::~KivClient() {
   waitForOps();
   idleFlusherList_->Close();
   waitForOps();
+  CloseTiering();
 }
 
 int KivClient::GetClient(const OpenOptions& options, std::shared_ptr<KivClient>* client) {

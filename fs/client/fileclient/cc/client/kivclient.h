@@ -30,6 +30,7 @@
 #include "fs/client/fileclient/cc/putbuffer/put_buffers.h"
 #include "fs/client/fileclient/cc/table/table_client.h"
 #include "fs/client/fileclient/cc/tableadmin/table_admin.h"
+#include "fs/client/fileclient/cc/tier/tiering.h"
 #include "fs/client/fileclient/cc/volumes/volumes.h"
 #include "fs/common/callback.h"
 #include "fs/common/periodic_thread.h"
@@ -76,6 +77,7 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
                   public KvStore,        // kv/
                   public ObjectStore,    // objectstore/
                   public FileData,       // data/
+                  public Tiering,        // tier/
                   public AsyncData,      // async/
                   public AsyncNames,     // async/
                   public TableClient,    // table/
@@ -94,6 +96,7 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   using AccessControl::RemoveXAttr, AsyncNames::RemoveXAttr;
   using AccessControl::SetSecurityPolicy, AsyncNames::SetSecurityPolicy;
   using AccessControl::SetXAttr, AsyncNames::SetXAttr;
+  using FileData::AdviseFile, AsyncData::AdviseFile;
   using FileData::Close, AsyncNames::Close;
   using FileData::DoWriteRPC, AsyncData::DoWriteRPC;
   using FileData::FlushAndInvalidateReadPages, AsyncNames::FlushAndInvalidateReadPages;

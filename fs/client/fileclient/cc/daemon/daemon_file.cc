@@ -2,8 +2,8 @@
 
 #include <climits>
 
+#include "fs/client/fileclient/cc/base/read_ahead.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs_open.h"
-#include "fs/client/fileclient/cc/openfile/read_ahead.h"
 #include "fs/common/cluster/clustertable.h"
 #include "fs/common/memory/iov.h"
 

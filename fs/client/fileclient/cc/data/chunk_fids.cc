@@ -147,6 +147,7 @@ Task<int> ops::ImportFileChunks(Op& op, Inode& inode, std::span<const Fid> fids,
   // Also after a failure, holes are none any more, and the size is another.
   op.client().fidmap_->ClearAllEntriesForFid(file);
   op.client().itab_->Invalidate(file, /*force=*/true);
+  inode.OutdateTieredTokens();
   inode.incrVersion(0);
   co_return err;
 }
@@ -178,8 +179,10 @@ int FileData::PunchHole(const Fid& fid, uint32_t sClusterIdx, uint32_t eClusterI
   request.set_disize(0);
   request.set_tillend(false);
   request.set_updatesize(false);
-  if (int err = CallFileServer(client(), {PunchHoleProc, "PunchHoleProc", fid, true}, &request,
-                               &response)) {
+  const int err =
+      CallFileServer(client(), {PunchHoleProc, "PunchHoleProc", fid, true}, &request, &response);
+  ++client().tierEpoch_;  // a chunk's fid does not tell whose it is
+  if (err != 0) {
     KTRACE(Client, Err, "In punchhole %s err %d", fid.Text().c_str(), err);
     return err;
   }

@@ -17,13 +17,15 @@ class AttrMsg;
 class Inode;
 class InodeRef;
 class WriteFileRequest;
+enum AdviseFileType : int;
 struct WriteOptions;
 
 namespace ops {
 
 // ---- These give a number of bytes, or a negative error
 
-// FileRead sees to the access time first.
+// FileRead sees to the access time first, and also reads what lies in a tier. FrontEndRead ends
+// there, with kErrTieredVolume.
 Task<int> FileRead(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
                    bool* eof, ReadOptions options);
 Task<int> FrontEndRead(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
@@ -32,6 +34,7 @@ Task<int> FrontEndRead(Op& op, Inode& inode, uint64_t startOff, std::span<const 
 Task<int> FrontEndRead(Op& op, Fid fid, std::string name, uint64_t startOff,
                        std::span<const iovec> buffers, bool* eof, InodeRef* file,
                        ReadOptions options);
+Task<int> ReadFid(Op& op, FidRead read, std::span<const iovec> buffers);
 Task<int> WriteBuffered(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> data,
                         WriteOptions options);
 
@@ -40,6 +43,15 @@ Task<int> WriteBuffered(Op& op, Inode& inode, uint64_t startOff, std::span<const
 Task<int> DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
                      std::span<const iovec> data, uint64_t offsetInPrimary, bool* releaseShmPages,
                      bool skipAttrUpdate = false, bool negatesNoServer = false);
+// What a server answers to a piece does not count. Nor, for a thread that waits, a chunk whose fid
+// can't be had.
+Task<int> AdviseFile(Op& op, const Inode& inode, AdviseFileType type, uint64_t startOff,
+                     uint64_t length, AdviseOptions options);
+// One piece, sent once.
+Task<int> AdvisePiece(Op& op, Fid fid, AdviseFileType type, uint64_t offset, uint64_t length,
+                      AdviseOptions options);
+// The same, tried again as other requests are.
+Task<int> AdviseFid(Op& op, Fid fid, uint64_t offset, uint64_t length, bool needsToBeCached);
 Task<int> Close(Op& op, InodeRef inode, bool flush = true);
 
 Task<int> SyncFileAndConfirm(Op& op, Inode& inode, SyncOptions options, AttrMsg* respAttr);

@@ -11,6 +11,7 @@
 namespace kivo::fs {
 
 class CredentialsMsg;
+class Inode;
 class SetattrMsg;
 class VcdAttr;
 struct SecondaryFid;
@@ -39,6 +40,23 @@ struct ReadOptions {
   // For a fragment of tiered data: one request for all of the range, whatever the size of the file.
   const std::string* tieredAccessToken = nullptr;
   uint64_t tieredTokenExpiryTime = 0;
+};
+
+// One range of one fid, whatever file it belongs to.
+struct FidRead {
+  Fid fid;
+  uint64_t offset = 0;
+  const Inode* inode = nullptr;  // of the file, if the fid is one of its own
+  bool encrypt = false;          // else: whether the bytes travel encrypted in a secure cluster
+  bool* eof = nullptr;           // set to whether the server says that the fid ends there
+  ReadOptions options = {};
+};
+
+struct AdviseOptions {
+  bool adviseFid = false;  // the range is one of the file's own fid
+  // For a fragment of tiered data.
+  const std::string* accessToken = nullptr;
+  uint64_t tokenExpiryTime = 0;
 };
 
 struct SyncOptions {
@@ -71,7 +89,8 @@ struct DanglingOptions {
 };
 
 // They are passed to tasks, within awaits.
-static_assert(std::is_trivially_copyable_v<ReadOptions> &&
+static_assert(std::is_trivially_copyable_v<FidRead> &&
+              std::is_trivially_copyable_v<AdviseOptions> &&
               std::is_trivially_copyable_v<SyncOptions> &&
               std::is_trivially_copyable_v<DanglingOptions>);
 

@@ -42,7 +42,8 @@ class PieceReader {
         buffers_(buffers),
         length_(SizeOf(buffers)),
         inPage_(offset % BlockSize),
-        encrypt_(client.securityEnabled_ && (!inode || inode->IsWireSecurityEnabled())) {
+        encrypt_(client.securityEnabled_ && (!inode || inode->IsWireSecurityEnabled())),
+        asksForEncryption_(inode && inode->encryptOnWire_) {
     if (name.empty()) {
       fid.Put(request_.mutable_fid());
     } else {
@@ -63,6 +64,13 @@ class PieceReader {
       request_.set_tieredaccesstoken(*options.tieredAccessToken);
       request_.set_tieredtokenexpirytime(options.tieredTokenExpiryTime);
     }
+  }
+
+  // The fid holds bytes of another file, of whose wishes its server knows nothing.
+  void ForOtherFile(bool encrypt) {
+    request_.clear_needrespattrs();
+    encrypt_ = encrypt_ && encrypt;
+    asksForEncryption_ = true;
   }
 
   // ESTALE at once when the fid is no longer that of the chunk.
@@ -124,7 +132,7 @@ class PieceReader {
     request_.set_isremote(!isLocal_);
     RpcCallOptions options{.encryptProtobuf = encrypt_ && !isLocal_};
     if (!isLocal_) {
-      if (encrypt_ && inode_ && inode_->encryptOnWire_) request_.set_wiresecurityenabled(true);
+      if (encrypt_ && asksForEncryption_) request_.set_wiresecurityenabled(true);
       options.iovSetup = [](void* self, uint32_t length, bool) {
         return static_cast<PieceReader*>(self)->BuffersFor(length);
       };
@@ -300,7 +308,8 @@ class PieceReader {
   const std::span<const iovec> buffers_;
   const size_t length_;
   const size_t inPage_;  // of the first byte in its page of the file
-  const bool encrypt_;
+  bool encrypt_;
+  bool asksForEncryption_;  // else the server decides, by the file
 
   ReadFileRequest request_;
   ReadFileResponse response_;
@@ -329,17 +338,10 @@ int BeginRead(KivClient& client, std::span<const iovec> buffers, bool* eof,
   return static_cast<int>(wanted);
 }
 
-}  // namespace
-
-// Data that has moved to a tier ends the read with kErrTieredVolume.
-Task<int> ops::FileRead(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
-                        bool* eof, ReadOptions options) {
-  if (!options.vcdList && !buffers.empty()) (void)co_await CheckAndUpdateAtime(op, inode);
-  co_return co_await FrontEndRead(op, inode, startOff, buffers, eof, options);
-}
-
-Task<int> ops::FrontEndRead(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
-                            bool* eof, ReadOptions options) {
+// Data that has moved to a tier ends the read with kErrTieredVolume. For a caller who goes on there
+// that is no failure, and `beforeTier` is set to the bytes that were read.
+Task<int> ReadChunks(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
+                     bool* eof, ReadOptions options, uint64_t* beforeTier) {
   KivClient& client = op.client();
   const int begun = BeginRead(client, buffers, eof, options);
   if (begun <= 0) co_return begun;
@@ -394,6 +396,10 @@ Task<int> ops::FrontEndRead(Op& op, Inode& inode, uint64_t startOff, std::span<c
     if (err == kErrTieredVolume && reader.response().volid() != 0) {
       client.cidCache_->SetVolIdForCid(fid.cid, reader.response().volid());
     }
+    if (err == kErrTieredVolume && beforeTier) {
+      *beforeTier = done;
+      co_return -err;
+    }
     if (err != 0) {
       KTRACE(Client, Err, "Read failed for file %s, error %s(%d), off %lu len %lu for fid %s",
              inode.name().c_str(), STRERROR(err), err, piece.offset, piece.length,
@@ -410,6 +416,43 @@ Task<int> ops::FrontEndRead(Op& op, Inode& inode, uint64_t startOff, std::span<c
   co_return static_cast<int>(done);
 }
 
+// Those who offload, or read the tier's own files, want what the file servers have.
+bool MayReadTier(const ReadOptions& options) {
+  return !options.vcdList && !options.tieredAccessToken;
+}
+
+}  // namespace
+
+Task<int> ops::FileRead(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
+                        bool* eof, ReadOptions options) {
+  if (!options.vcdList && !buffers.empty()) (void)co_await CheckAndUpdateAtime(op, inode);
+  if (!MayReadTier(options))
+    co_return co_await FrontEndRead(op, inode, startOff, buffers, eof, options);
+  uint64_t done = 0;
+  if (inode.isOffloaded_) {
+    if (const int begun = BeginRead(op.client(), buffers, eof, options); begun <= 0)
+      co_return begun;
+  } else {
+    const int got = co_await ReadChunks(op, inode, startOff, buffers, eof, options, &done);
+    if (got != -kErrTieredVolume) co_return got;
+  }
+  co_return co_await Tiering::ReadTiered(op, inode, startOff, buffers, done, eof, options);
+}
+
+Task<int> ops::FrontEndRead(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
+                            bool* eof, ReadOptions options) {
+  return ReadChunks(op, inode, startOff, buffers, eof, options, nullptr);
+}
+
+Task<int> ops::ReadFid(Op& op, FidRead read, std::span<const iovec> buffers) {
+  PieceReader reader(op.client(), read.inode, read.fid, read.offset, buffers, read.options);
+  if (!read.inode) reader.ForOtherFile(read.encrypt);
+  if (int err = co_await reader.Read(op)) co_return -err;
+  if (read.eof) *read.eof = reader.response().eof();
+  if (read.options.localBytes && reader.isLocal()) *read.options.localBytes += reader.count();
+  co_return static_cast<int>(reader.count());
+}
+
 Task<int> ops::FrontEndRead(Op& op, Fid fid, std::string name, uint64_t startOff,
                             std::span<const iovec> buffers, bool* eof, InodeRef* file,
                             ReadOptions options) {
@@ -419,7 +462,20 @@ Task<int> ops::FrontEndRead(Op& op, Fid fid, std::string name, uint64_t startOff
   const uint64_t wanted = begun;
   const uint64_t asked = client.itab_->changes();
   PieceReader reader(client, nullptr, fid, startOff, buffers, options, name);
-  if (int err = co_await reader.Read(op)) {
+  int err = co_await reader.Read(op);
+  if (err == kErrTieredVolume && MayReadTier(options)) {
+    InodeRef opened;
+    if (name.empty()) {
+      err = co_await Open(op, fid, &opened);
+    } else {
+      err = co_await Open(op, name, &opened, /*failIfNotRegular=*/true, nullptr, &fid);
+    }
+    if (err == 0) {
+      if (file) *file = opened;
+      co_return co_await Tiering::ReadTiered(op, *opened, startOff, buffers, 0, eof, options);
+    }
+  }
+  if (err != 0) {
     KTRACE(Client, Err, "Read failed for file %s, error %s(%d), off %lu len %lu for fid %s",
            name.c_str(), STRERROR(err), err, startOff, wanted, fid.Text().c_str());
     co_return -err;

@@ -155,7 +155,9 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
     co_return FsReply{err, status, /*last=*/isSpoilt};
   };
   const auto describe = [&] { return DescribeFsCall(call); };
-  if (int err = co_await RunFsCall(op, call, &send, &describe)) {
+  const int err = co_await RunFsCall(op, call, &send, &describe);
+  inode.OutdateTieredTokens();
+  if (err != 0) {
     if (noServer) {
       KTRACE(Client, Err, "write failed for file %s, no server found for cid %u",
              inode.name().c_str(), call.fid.cid);
@@ -185,8 +187,8 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
     if (g_isQuon || inode.fattr(&KivClntFileAttr::chunkSize) == 0) co_return 0;
     // The bytes have arrived, so a failure only leaves the time for later.
     const Op::ActingAs asWriter(op, request->creds());
-    const int err = co_await inode.SetMtime(op);
-    if (err == 0) co_return 0;
+    const int failure = co_await inode.SetMtime(op);
+    if (failure == 0) co_return 0;
   }
   op.client().idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETMTIME,
                                                        request->creds());

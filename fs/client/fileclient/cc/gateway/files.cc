@@ -358,10 +358,8 @@ void AdviseFid(uint64_t fs, const GniFid* fid, uint64_t offset, uint64_t length,
                bool needsToBeCached, CallbackFunc cb, void* arg) {
   if (!fid) return cb(arg, EINVAL);
   const Fid file = FidOf(*fid);
-  Start(slabs.asyncAdviseFidWASlab_, {ClientOf(fs), QueueOf(file)}, {cb, arg}, [=](Op& op) {
-    (void)op, (void)offset, (void)length, (void)needsToBeCached;
-    return Task<int>::Ready(0); /*ADV*/
-  });
+  Start(slabs.asyncAdviseFidWASlab_, {ClientOf(fs), QueueOf(file)}, {cb, arg},
+        [=](Op& op) { return ops::AdviseFid(op, file, offset, length, needsToBeCached); });
 }
 
 }  // namespace kivo::fs::gateway

@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/gateway/entries.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
+#include "fs/client/fileclient/cc/tier/vol_cache.h"
 #include "fs/common/cluster/clusterconf.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/stats.h"
@@ -47,8 +48,7 @@ void QuonTimerInit() {
   for (Slab* busy : {slabs.asyncReadWASlab_, slabs.asyncWriteProcWASlab_, slabs.kcWriteWASlab_}) {
     if (busy) busy->SetMaxFreeCount(256);
   }
-#ifdef TIER
-#endif
+  if (ClientSettings().quonDirectTieredDataRead) VolCache::InitForVcdReads();
   GlobalDispatch::ExecuteAt(ClientCpuQMasterDIVA, &QuonTimer, nullptr, 0, &gQuonTimerWA.gdWA);
 }
 

@@ -14,7 +14,10 @@ namespace kivo::fs {
 Inode::Inode(InodeTab& table, const Fid& fid) : primaryFid_(fid), itab_(table) {}
 
 // Whoever let go of the inode before may not have left its lock yet.
-Inode::~Inode() { std::lock_guard lock(flushMutex_); }
+Inode::~Inode() {
+  std::lock_guard lock(flushMutex_);
+  if (tier_) tier_->closed = true;
+}
 
 KivClient& Inode::client() const { return itab_.client(); }
 
@@ -78,6 +81,7 @@ uint64_t Inode::set_filesize(uint64_t size) {
 void Inode::SetTruncatedSize(uint64_t size) {
   std::lock_guard lock(sizeLock_);
   fattr_.fileSize = size;
+  if (tier_) ++tier_->epoch;
 }
 
 void Inode::SetName(const Fid& parent, std::string name) {
@@ -112,6 +116,17 @@ uint64_t Inode::NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid) cons
   const bool inBoth =
       usePrimaryFid && chunkSize > ClusterSize && start < ClusterSize && end >= ClusterSize;
   return chunks + (inBoth || !fattr_.dataInPrimaryFid);
+}
+
+std::shared_ptr<TierLink> Inode::GetTierLink(std::shared_ptr<TierLink> (*make)()) {
+  std::lock_guard lock(sizeLock_);
+  if (!tier_) tier_ = make();
+  return tier_;
+}
+
+void Inode::OutdateTieredTokens() const {
+  std::lock_guard lock(sizeLock_);
+  if (tier_) ++tier_->epoch;
 }
 
 void Inode::incrVersion(uint64_t changedFrom) {

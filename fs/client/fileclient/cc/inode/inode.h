@@ -56,6 +56,12 @@ struct WriteOptions {
   bool markCompressFailed = false;  // the caller knows that they don't shrink
 };
 
+// What an inode tells the reads of its tiered data (tier/tier_state.h), which may outlive it.
+struct TierLink {
+  std::atomic<uint64_t> epoch = 0;  // grows when this client has changed the file's bytes
+  std::atomic<bool> closed = false;
+};
+
 class Inode : public TableInode {
  public:
   Inode(InodeTab& table, const Fid& fid);
@@ -114,6 +120,16 @@ class Inode : public TableInode {
 
   // When its reads were last looked at for the access time, in seconds.
   std::atomic<uint32_t> lastAtimeUpdateChecked_ = 0;
+
+  // ==== Data that lies in a tier
+
+  std::atomic<bool> isOffloaded_ = false;  // some did: reads ask first where it is
+  std::atomic<bool> openedWithFileletFid_ = false;
+  // Made by the first caller.
+  std::shared_ptr<TierLink> GetTierLink(std::shared_ptr<TierLink> (*make)());
+  // A change has reached the server, or may have: what was learnt before of where the data lies
+  // counts no more.
+  void OutdateTieredTokens() const;
 
   // ==== Writing
   //
@@ -223,6 +239,7 @@ class Inode : public TableInode {
   uint64_t version_ = 0;
   uint64_t minSeen_ = ~uint64_t{0};
   uint32_t lastTouched_ = 0;  // when the server told them, in seconds
+  std::shared_ptr<TierLink> tier_;
   void AttrsChanged(uint64_t oldSize, bool touch, uint64_t asked);
   void OutdateAttrs();
 

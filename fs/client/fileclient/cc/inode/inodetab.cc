@@ -277,6 +277,7 @@ Task<int> InodeTab::FlushBuffers(Op& op, Fid fid, uint64_t filesize) {
   const InodeRef inode = Lookup(fid);
   if (!inode) co_return 0;
   const int err = co_await inode->FlushBuffers(op, filesize);
+  inode->OutdateTieredTokens();
   inode->incrVersion(filesize);
   co_return err;
 }

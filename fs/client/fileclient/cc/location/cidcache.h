@@ -27,6 +27,7 @@
 namespace kivo::fs {
 
 class AttrMsg;
+class GatewayInfo;
 class GetCidInfoResponse;
 class GetDivaInfoResponse;
 class IpAddr;
@@ -175,6 +176,19 @@ class CidCache {
   // The volume's root was not found in that container.
   void MarkVolumeStale(const std::string& volname, uint32_t cid);
 
+  // ==== Tiering gateways (gateway_bindings.cc). Those of volumes: tier/vol_cache.h.
+
+  // Appends the gateway of each of the container's servers that has one, `capacity` at most. What
+  // was cached before they were asked for may lack them. EFAULT when the container is not found.
+  [[nodiscard]] int GetTirnGatewayInfo(uint32_t cid, std::vector<GatewayInfo>* gateways,
+                                       size_t capacity);
+  // One of them, and the file server that it is attached to. ENODEV when none has that id.
+  [[nodiscard]] int GetTirnGwBinding(uint32_t cid, uint64_t gatewayId, RpcBinding** binding,
+                                     int* serverId);
+  // All ways to a gateway, and the first of them or null.
+  std::vector<RpcBinding*> GetBindingToTirnGw(const GatewayInfo& gateway) const;
+  RpcBinding* GetNewTirnGatewayBinding(const GatewayInfo& gateway) const;
+
   // ==== Services of this host
 
   // Its file server at this port; EINVAL for a port that file servers don't use.
@@ -245,9 +259,12 @@ class CidCache {
   [[nodiscard]] int AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* entry,
                                          bool quiet = false);
   Task<int> AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry,
-                                 bool quiet = false);
+                                 bool quiet = false, bool needTirnGwInfo = false);
   Task<int> AskForContainers(Op& op, const DivaPolicy& policy, std::span<const uint32_t> cids,
-                             diva::ContainerLookupResponse* response);
+                             diva::ContainerLookupResponse* response, bool needTirnGwInfo = false);
+  void UpdateTirnGwInfo(const FServer& server, const GatewayInfo& gateway);
+  [[nodiscard]] int ServersWithGateways(const char* caller, uint32_t cid,
+                                        std::vector<FServer*>* servers);
   RpcBinding* AddContainerInfo(uint32_t cid, const diva::ContainerInfo& info, const Source& source);
   [[nodiscard]] int PopulateEntry(uint32_t cid, const diva::ContainerInfo& info,
                                   const Source& source, LockedEntry* entry);

@@ -58,7 +58,7 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* ent
 }
 
 Task<int> CidCache::AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry,
-                                         bool quiet) {
+                                         bool quiet, bool needTirnGwInfo) {
   (void)co_await containers_->AllocateEntry(op, cid, isUpdate, entry);
   if (*entry) co_return 0;
 
@@ -73,8 +73,8 @@ Task<int> CidCache::AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, Lo
   } else {
     DivaPolicy policy = kContainerLookup;
     policy.quiet = quiet;
-    policy.needsMaster = client_.isTirnGateway_;  // no other DIVA knows of gateways
-    err = co_await AskForContainers(op, policy, std::span(&cid, 1), &response);
+    policy.needsMaster = needTirnGwInfo || client_.isTirnGateway_;  // no other knows of gateways
+    err = co_await AskForContainers(op, policy, std::span(&cid, 1), &response, needTirnGwInfo);
   }
   if (err == 0) {
     err = response.containers().empty() ? ENODEV
@@ -92,11 +92,11 @@ Task<int> CidCache::AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, Lo
 
 Task<int> CidCache::AskForContainers(Op& op, const DivaPolicy& policy,
                                      std::span<const uint32_t> cids,
-                                     diva::ContainerLookupResponse* response) {
+                                     diva::ContainerLookupResponse* response, bool needTirnGwInfo) {
   diva::ContainerLookupRequest request;
   request.mutable_containerid()->Add(cids.begin(), cids.end());
   request.set_iptype(client_.getIPType());
-  request.set_needtirngwinfo(client_.isTirnGateway_);
+  request.set_needtirngwinfo(needTirnGwInfo || client_.isTirnGateway_);
   request.set_ipv6support(true);
   if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
   co_return co_await divas_->Call(op, policy, request, response);
@@ -133,6 +133,7 @@ int CidCache::PopulateEntry(uint32_t cid, const diva::ContainerInfo& raw, const 
       KTRACE(Cidcache, Err, "ContainerInfo reported with a server with no ips for cid: %u", cid);
       continue;
     }
+    if (info.aservers(i).has_tirngwinfo()) UpdateTirnGwInfo(*server, info.aservers(i).tirngwinfo());
     const uint32_t downAt = server->markedDownAt;
     if (i < reachable && downAt != 0 && NowSecs() - downAt >= kMarkedDownSecs) {
       server->markedDownAt = 0;

@@ -75,7 +75,7 @@ ServerIPs bucketIps(const Server& server, int clientClass, bool singlePort) {
 }
 
 std::vector<RpcBinding*> GetBindingTo(const ServerIPs& server, uint64_t serverId,
-                                      const std::string& clusterName) {
+                                      const std::string& clusterName, uint32_t moreFlags) {
   const auto used = static_cast<int>(std::ranges::find(server, 0, &IPs::port) - server.begin());
   if (used == 0) return {};
   // As many rounds as it takes to reach each module once.
@@ -93,7 +93,7 @@ std::vector<RpcBinding*> GetBindingTo(const ServerIPs& server, uint64_t serverId
     request.set_port(place.port);
     request.set_clustername(clusterName);
     request.set_serverid(i % modules);
-    request.set_flags(place.type | kClientBinding);
+    request.set_flags(place.type | kClientBinding | moreFlags);
     request.set_peerid(serverId);
     if (RpcBinding* binding = RpcBinding::GetBindingTo(request)) bindings.push_back(binding);
   }

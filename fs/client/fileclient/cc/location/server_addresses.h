@@ -34,6 +34,6 @@ ServerIPs bucketIps(const Server& server, int clientClass, bool singlePort);
 
 // A binding for each port; when the RPC layer has more modules than that, one for each module.
 std::vector<RpcBinding*> GetBindingTo(const ServerIPs& server, uint64_t serverId,
-                                      const std::string& clusterName);
+                                      const std::string& clusterName, uint32_t moreFlags = 0);
 
 }  // namespace kivo::fs

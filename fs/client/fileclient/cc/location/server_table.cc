@@ -52,4 +52,16 @@ std::string ServerTable::Hostname(const FServer& server) const {
   return known == hostnames_.end() ? std::string() : known->second;
 }
 
+std::shared_ptr<const AttachedGateway> ServerTable::Gateway(const FServer& server) const {
+  std::lock_guard lock(mutex_);
+  const auto known = gateways_.find(&server);
+  return known == gateways_.end() ? nullptr : known->second;
+}
+
+void ServerTable::OfferGateway(const FServer& server,
+                               std::shared_ptr<const AttachedGateway> gateway) {
+  std::lock_guard lock(mutex_);
+  gateways_.try_emplace(&server, std::move(gateway));
+}
+
 }  // namespace kivo::fs

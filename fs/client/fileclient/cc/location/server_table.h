@@ -15,6 +15,7 @@
 namespace kivo::fs {
 
 class RpcBinding;
+struct AttachedGateway;
 
 // One file server. The ways to reach it never change: a server that moves to other addresses or
 // ports counts as a new one, and what stood for it is no longer valid.
@@ -47,13 +48,18 @@ class ServerTable {
   // Empty when nobody told it.
   std::string Hostname(const FServer& server) const;
 
+  // The tiering gateway on a server's host, null when none was told. The first one stays.
+  std::shared_ptr<const AttachedGateway> Gateway(const FServer& server) const;
+  void OfferGateway(const FServer& server, std::shared_ptr<const AttachedGateway> gateway);
+
  private:
   static constexpr int kBlock = 64;
   static constexpr int kBlocks = 1024;
 
-  mutable std::mutex mutex_;  // guards the two maps, and adding
+  mutable std::mutex mutex_;  // guards the maps, and adding
   std::unordered_map<RpcBinding*, FServer*> byBinding_;
   std::unordered_map<const FServer*, std::string> hostnames_;
+  std::unordered_map<const FServer*, std::shared_ptr<const AttachedGateway>> gateways_;
 
   std::atomic<int> count_ = 1;  // the next id
   std::array<std::unique_ptr<FServer[]>, kBlocks> blocks_;

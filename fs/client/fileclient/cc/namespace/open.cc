@@ -96,6 +96,7 @@ int FileNames::OpenFidWithParams(const Fid& fid, std::span<const IpAddr> ips,
   attr.chunkSize = chunkSize;
   attr.fileSize = fileSize;
   *file = client().itab_->CreateOrUpdate(fid, attr, InodeTab::Update::kIfNew);
+  (*file)->openedWithFileletFid_ = true;
   return 0;
 }
 

@@ -71,7 +71,10 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
   const uint64_t asked = itab.changes();
   const int err = co_await DoSetAttr(op, &request, &response);
   // Also after an error: the server may have done it, and only its answer was lost.
-  if (resizes) client.fidmap_->ClearAllEntriesForFid(fid);
+  if (resizes) {
+    client.fidmap_->ClearAllEntriesForFid(fid);
+    if (const InodeRef open = itab.Lookup(fid)) open->OutdateTieredTokens();
+  }
   if (err != 0) {
     if (resizes && inUse && inUse->fileSize() == attr.fileSize) inUse->SetTruncatedSize(oldSize);
     KTRACE(Client, Err, "Setattr failed, error %s(%d), Fid %s", STRERROR(err), err,

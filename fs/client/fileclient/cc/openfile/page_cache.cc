@@ -1,11 +1,11 @@
 #include "fs/client/fileclient/cc/openfile/page_cache.h"
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/read_ahead.h"
 #include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/base/work_areas.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
-#include "fs/client/fileclient/cc/openfile/read_ahead.h"
 #include "fs/common/memory/iov.h"
 #include "fs/common/trace/trace.h"
 

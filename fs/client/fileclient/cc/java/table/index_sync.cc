@@ -150,8 +150,8 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoTableTools_CheckIndexSyncState, jclas
   const HeldTracker::Ref tracker = HeldTracker::Find(jniP);
   const auto* fields = IndexSyncStateTrackerFieldsInfo::GetInfo(env, jTracker);
   if (!tracker || !fields) return EINVAL;
-  bool synced;
-  int64_t waitMs;
+  bool synced = false;
+  int64_t waitMs = 0;
   if (int err = tracker->thing.checkIndexState(&synced, &waitMs)) return err;
   fields->haveIndexesSynced.Set(env, jTracker, synced);
   fields->estimatedWaitMs.Set(env, jTracker, waitMs);

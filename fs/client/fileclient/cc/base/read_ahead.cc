@@ -1,4 +1,4 @@
-#include "fs/client/fileclient/cc/openfile/read_ahead.h"
+#include "fs/client/fileclient/cc/base/read_ahead.h"
 
 #include <condition_variable>
 #include <deque>

@@ -1,0 +1,30 @@
+#include <fcntl.h>
+
+#include "fs/client/fileclient/cc/daemon/test_daemon.h"
+#include "testing/cluster/tier.h"
+
+namespace kivo::fs {
+namespace {
+
+using DaemonTier = DaemonTest;
+IN_BOTH_FORMS(DaemonTier);
+
+TEST_P(DaemonTier, OffloadsAFileAndReadsIt) {
+  cluster.tier().Enable();
+  const std::string bytes(100'000, 'x');
+  FuseFid fid = Create("f", bytes);
+  const std::pair<const char*, int> commands[] = {
+      {"Offload", EINVAL}, {"tierjobstatus", ENOENT}, {"recall", EEXIST},  {"tierjobabort", EIO},
+      {"offload", EEXIST}, {"tierjobstatus", EEXIST}, {"tierjobstatus", 0}};
+  for (const auto& [word, result] : commands)
+    EXPECT_EQ(tierop_ll(fs, &fid, "/d/f", word), result) << word;
+  EXPECT_EQ(tierop_ll(fs, &dir, "/d", "tierjobstatus"), EINVAL);
+  EXPECT_EQ(cluster.tier().CountPurged("/d/f"), 2);
+
+  hdfsFile file = Open(fid, O_RDONLY);
+  EXPECT_TRUE(Read(file, 0, 128 << 10).text == bytes);
+  EXPECT_EQ(Close(file), 0);
+}
+
+}  // namespace
+}  // namespace kivo::fs
