@@ -249,6 +249,7 @@ void Punch(Node* file, uint64_t offset, uint64_t size) {
     const uint64_t start = page->first * kPageSize;
     const uint64_t from = std::max(start, offset);
     const uint64_t to = std::min(start + kPageSize, end);
+    file->purged.erase(start >> 16);
     if (to - from == kPageSize) {
       page = file->pages.erase(page);
     } else {

@@ -96,7 +96,12 @@ Task<int> ops::AdviseFid(Op& op, Fid fid, uint64_t offset, uint64_t length, bool
 int FileData::AdviseFidForRanges(uint32_t rwCid, AdviseFileRequest* request) {
   if (int err = client().AddCredentials(request->mutable_creds())) return err;
   Op op(client());
-  return op.Wait(Advise(op, rwCid, *request));
+  const int err = op.Wait(Advise(op, rwCid, *request));
+  if (err != 0) {
+    KTRACE(Client, Err, "AdviseFidForRanges: Failed for fid %s with error %d",
+           Fid(request->fid()).Text().c_str(), err);
+  }
+  return err;
 }
 
 int FileData::AdviseFile(const Inode& inode, AdviseFileType type, uint64_t startOff,

@@ -6,13 +6,12 @@
 #include <fstream>
 
 #include "fs/client/fileclient/cc/base/fake_clock.h"
-#include "fs/client/fileclient/cc/client/kivclient.h"
-#include "fs/client/fileclient/cc/location/cidcache.h"
-#include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/common/cluster/clustertable.h"
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/files.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "include/kivo/kivo_daemon.h"
 #include "testing/cluster/daemons.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
@@ -108,7 +107,10 @@ TEST(ClusterGroup, WritesItsFilesAndNothingThatAHostileMemberSlipsIn) {
   EXPECT_EQ(table.ConfFile(), local);
 }
 
-TEST(ClusterGroup, MakesAClusterKnownThatNoLocalFileNames) {
+class GroupMember : public ::testing::TestWithParam<bool> {};  // whether a daemon connects
+INSTANTIATE_TEST_SUITE_P(, GroupMember, ::testing::Bool());
+
+TEST_P(GroupMember, IsReachedThoughNoLocalFileNamesIt) {
   FakeClock clock;
   standin::StandInCluster near({.serverKey = standin::RandomBytes(standin::kKeySize)});
   standin::StandInCluster far(
@@ -119,9 +121,17 @@ TEST(ClusterGroup, MakesAClusterKnownThatNoLocalFileNames) {
   near.daemons().AddMember(far);
   near.daemons().AddMember(near);
 
-  ClientLease client;
-  ASSERT_EQ(GetKivClient("far", &client), 0);
-  EXPECT_EQ(client->clusterName_, "far");
+  hdfsFS fs = nullptr;
+  if (GetParam()) {
+    init_params_t params = {};
+    ASSERT_EQ(fuseInit(nullptr, &params), 0);
+    ASSERT_EQ(fuseConnectCluster("far", &fs, nullptr), 0);
+  } else {
+    ASSERT_TRUE(fs = hdfsConnect("far", 0));
+  }
+  EXPECT_EQ(hdfsCreateDirectory(fs, "/there"), 0);
+  EXPECT_EQ(far.calls(standin::kFileServers, MkdirSUProc), 1u);
+  hdfsDisconnect(fs);
   EXPECT_EQ(TextOf(kGlobalClustersFile), both);
 
   // Whoever asks for another cluster does not wait for this one.
