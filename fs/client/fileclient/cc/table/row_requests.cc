@@ -167,7 +167,9 @@ int TableClient::DBMultiTabletGetRPC(Inode& table, MultiTabletGetRequest* req,
   }
   const SlowTimer timer;
   MultiGetRows data(req->requests_size(), *resp, *allocator);
-  if (int err = CallTableServerOn(binding, kMultiTabletGet, req, resp, &data)) return err;
+  Op op(client());
+  if (int err = op.Wait(CallTableServerOn(op, binding, kMultiTabletGet, req, resp, &data)))
+    return err;
   if (const long millis = timer.Slow()) {
     KTRACE(Client, Err,
            "MultiTabletGetRPC to server %s for table %s with fid %s binding %p took %ld ms",

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/table/reroute.h"
 #include "fs/client/fileclient/cc/table/row_data.h"
 #include "fs/client/fileclient/cc/table/table_call.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/common/errors.h"
 #include "fs/proto/skarelserver.pb.h"
@@ -125,19 +126,18 @@ void AddLocation(CidCache& cache, const Fid& tablet, TopicFeedStatInfo* stat) {
 
 }  // namespace
 
-int TableClient::SkarelMessageFetchRPC(RpcBinding* binding, MessageFetchRequest* req,
-                                       MessageFetchResponse* resp,
-                                       std::vector<ScanBuffer>* buffers) {
-  if (!buffers->empty()) return EINVAL;
+Task<int> ops::SkarelMessageFetchRPC(Op& op, RpcBinding* binding, MessageFetchRequest* req,
+                                     MessageFetchResponse* resp, std::vector<ScanBuffer>* buffers) {
+  if (!buffers->empty()) co_return EINVAL;
   if (!binding) {
     KTRACE(Client, Err, "MessageFetch failed as null binding passed");
-    return -ENOENT;
+    co_return -ENOENT;
   }
   const SlowTimer timer;
   FetchedMessages data(req->requests_size(), *resp, *buffers);
-  if (int err = CallTableServerOn(binding, kMessageFetch, req, resp, &data)) {
+  if (int err = co_await CallTableServerOn(op, binding, kMessageFetch, req, resp, &data)) {
     buffers->clear();
-    return err;
+    co_return err;
   }
   if (const long millis = timer.Slow()) {
     const std::string tablet = req->requests().empty()
@@ -146,14 +146,27 @@ int TableClient::SkarelMessageFetchRPC(RpcBinding* binding, MessageFetchRequest*
     KTRACE(Client, Err, "MessageFetchRPC to  server %s binding %p for %stook %ld ms",
            binding->GetPeerSockAddr().c_str(), binding, tablet.c_str(), millis);
   }
-  return 0;
+  co_return 0;
+}
+
+int TableClient::SkarelMessageFetchRPC(RpcBinding* binding, MessageFetchRequest* req,
+                                       MessageFetchResponse* resp,
+                                       std::vector<ScanBuffer>* buffers) {
+  Op op(client());
+  return op.Wait(ops::SkarelMessageFetchRPC(op, binding, req, resp, buffers));
+}
+
+Task<int> ops::SkarelHeartbeat(Op& op, RpcBinding* binding, HeartbeatRequest* req,
+                               HeartbeatResponse* resp) {
+  if (!binding) co_return -ENOENT;
+  if (int err = op.AddCredentials(req->mutable_creds())) co_return err;
+  co_return co_await CallTableServerOn(op, binding, kHeartbeat, req, resp);
 }
 
 int TableClient::SkarelHeartbeat(RpcBinding* binding, HeartbeatRequest* req,
                                  HeartbeatResponse* resp) {
-  if (!binding) return -ENOENT;
-  if (int err = client().AddCredentials(req->mutable_creds())) return err;
-  return CallTableServerOn(binding, kHeartbeat, req, resp);
+  Op op(client());
+  return op.Wait(ops::SkarelHeartbeat(op, binding, req, resp));
 }
 
 int TableClient::SkarelSubscription(Inode& stream, StringRef rowKey, SubscriptionRequest* req,

@@ -123,20 +123,20 @@ Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, Crede
   co_return err;
 }
 
-int RunTableCallOn(RpcBinding* binding, const TableProc& proc, const Exchange& exchange,
-                   RowData* data) {
+Task<int> RunTableCallOn(Op& op, RpcBinding* binding, TableProc proc, Exchange exchange,
+                         RowData* data) {
   exchange.response->Clear();
   RpcCallOptions options;
-  if (int err = data ? data->BeforeTry(&options) : 0) return err;
+  if (int err = data ? data->BeforeTry(&options) : 0) co_return err;
   ClientStatsRpcStart(proc.program, proc.procedure);
-  int err = RpcThr::SendRequest(binding, proc.program, proc.procedure, exchange.request,
-                                exchange.response, options);
+  int err = co_await Send(op, binding, proc.program, proc.procedure, exchange.request,
+                          exchange.response, options);
   ClientStatsRpcEnd(proc.program, proc.procedure);
   if (err == 0) err = PositiveCode(exchange.getStatus(exchange.response));
   if (err == 0 && data) err = data->AfterReply(proc.name);
   KTRACE(Client, Debug, "-- Exit %s to server %s -- error=%s(%d)", proc.name,
          binding->GetPeerSockAddr().c_str(), STRERROR(err), err);
-  return err;
+  co_return err;
 }
 
 }  // namespace kivo::fs

@@ -59,13 +59,13 @@ template <class Request, class Reply>
   return op.Wait(CallTableServer(op, proc, fid, request, reply, data));
 }
 
-// One try at a given server, by a thread that waits. No cache is asked or changed.
-[[nodiscard]] int RunTableCallOn(RpcBinding* binding, const TableProc& proc,
-                                 const Exchange& exchange, RowData* data);
+// One try at a given server. No cache is asked or changed.
+Task<int> RunTableCallOn(Op& op, RpcBinding* binding, TableProc proc, Exchange exchange,
+                         RowData* data);
 template <class Request, class Reply>
-[[nodiscard]] int CallTableServerOn(RpcBinding* binding, const TableProc& proc,
-                                    const Request* request, Reply* reply, RowData* data = nullptr) {
-  return RunTableCallOn(binding, proc, {request, reply, &StatusOf<Reply>}, data);
+Task<int> CallTableServerOn(Op& op, RpcBinding* binding, const TableProc& proc,
+                            const Request* request, Reply* reply, RowData* data = nullptr) {
+  return RunTableCallOn(op, binding, proc, {request, reply, &StatusOf<Reply>}, data);
 }
 
 // Times a step for the log of slow operations. Reads no clock while that is off.

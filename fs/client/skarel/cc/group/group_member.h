@@ -1,0 +1,147 @@
+// A consumer as the servers of his group know him: what he asks them, one stream's requests one
+// after the other, and the heartbeats by which he stays a member and hears of changes.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <mutex>
+
+#include "fs/client/skarel/cc/listener/deadline.h"
+#include "fs/client/skarel/cc/listener/listenerimpl.h"
+#include "fs/client/skarel/cc/listener/topic_entry.h"
+
+namespace kivo::fs {
+
+enum SubscriptionWorkItemType : uint32_t {
+  SUBSCRIBE_TOPICS,
+  UNSUBSCRIBE_TOPICS,
+  FULL_DISCOVERY,  // names all of a stream's topics, in the place of what the server knows
+  PROCESS_UPDATE,  // applies what heartbeats have brought
+};
+
+struct SubscrWorkItem {
+  SubscriptionWorkItemType type;
+  std::vector<TopicRef> topics;
+};
+
+// Where the heartbeats of a stream go: to the master of its first tablet.
+struct MetaServer {
+  std::string streamName;
+  StreamRef stream = {};
+  Fid tablet = {};
+  RpcBinding* binding = nullptr;  // null until it is found
+  CredentialsMsg creds = {};
+  bool isLookedFor = false;
+  uint64_t epoch = 0;  // counts requests, whose answers outdo those of earlier heartbeats
+};
+
+// One stream.
+struct SubscrWorkQueue {
+  // A topic that the server knows he wants.
+  struct Announced {
+    TopicRef topic;
+    std::optional<TopicSubscription> update = {};  // yet to be applied
+    std::optional<int64_t> toAcknowledge = {};
+  };
+
+  MetaServer server;
+  std::deque<SubscrWorkItem> items = {};
+  bool workInProgress = false;
+  bool hasAsked = false;
+  std::map<std::string, TopicRef> wanted = {};  // once all items have run
+  std::map<std::string, Announced> announced = {};
+  int failedDiscoveries = 0;  // in a row
+  int beatsUntilDiscovery = 0;
+};
+
+class GroupMember {
+ public:
+  explicit GroupMember(ListenerImpl& listener);
+
+  // A GUID, or the member id of the last join.
+  std::string listenerId() const;
+
+  // ==== Work items (work_queue.cc). With asynchronous callbacks the write queue runs them.
+
+  void EnqueueSubscriptionWorkItem(SubscriptionWorkItemType type, const std::string& streamName,
+                                   std::vector<TopicRef> topics);
+  bool HasWorkForPoll() const { return hasWorkForPoll_.load(std::memory_order_relaxed); }
+  // False when there is none.
+  bool RunWorkItem();
+  // Whether the write queue has yet to ask a server.
+  bool IsSubscribing() const;
+  // Unsubscribes from all in the background, and waits for that.
+  void Leave(Deadline deadline);
+
+  // ==== heartbeat.cc
+
+  [[nodiscard]] int StartHeartbeats();
+  JoinGroupResponse Join(const JoinGroupDesc& desc, std::shared_ptr<JoinCallback> callback);
+
+  static constexpr int kMissedHBThreshold = 10;
+
+ private:
+  using Lock = std::unique_lock<std::mutex>;
+  struct Beat;
+  // The heartbeats of one kind to one server.
+  struct Pulse {
+    std::optional<Deadline> outSince;
+    int missedServerHB = 0;
+  };
+
+  // ---- work_queue.cc. These have the lock.
+
+  void AddWorkItem(SubscrWorkQueue& queue, SubscrWorkItem item);
+  void AddDiscovery(SubscrWorkQueue& queue);
+  void Schedule();
+  void RunFirst(Lock& lock, SubscrWorkQueue& queue);
+  void WakePolls();  // without it
+
+  // ---- assignment.cc. The first has the lock.
+
+  static void OfferUpdate(SubscrWorkQueue::Announced* topic, const TopicSubscription& update);
+  void DoWork(SubscrWorkQueue& queue, const SubscrWorkItem& item);
+  [[nodiscard]] int Ask(SubscrWorkQueue& queue, const SubscrWorkItem& item,
+                        SubscriptionResponse* reply);
+  void ProcessSubscriptionRequest(SubscrWorkQueue& queue, const SubscrWorkItem& item);
+  void ProcessUnsubscription(SubscrWorkQueue& queue, const SubscrWorkItem& item);
+  void ProcessUpdateWorkItems(SubscrWorkQueue& queue);
+
+  // ---- heartbeat.cc
+
+  [[nodiscard]] int FindServer(MetaServer* server, int lastErr);
+  void Heartbeat();
+  static void BeatEnded(void* beat, int err);
+  // These have the lock.
+  void LookForServer(MetaServer* server, int lastErr);
+  Beat* BeatFor(MetaServer* server, HeartbeatType type, std::map<Pulse*, Beat*>* beats);
+  void SubscriberBeatEnded(const Beat& beat, int err);
+  void TakeUpdates(SubscrWorkQueue& queue, const SubscriptionResponse& reply);
+  void JoinerBeatEnded(const Beat& beat, int err);
+  void InvokeJoinCallback();  // without it
+
+  ListenerImpl& listener_;
+  const std::chrono::milliseconds heartbeatPeriod_;
+  std::atomic<bool> hasWorkForPoll_ = false;
+
+  mutable std::mutex mutex_;  // guards what follows; never held over a request or a callback
+  std::string listenerId_;
+  std::map<std::string, SubscrWorkQueue> queues_;  // by stream; they stay
+  int nSubscrWorkItems_ = 0;                       // waiting or running
+  int numRequests_ = 0;                            // of those, that ask a server
+  bool isLeaving_ = false;
+  std::condition_variable listenerGrpCV_;
+  std::map<std::pair<RpcBinding*, HeartbeatType>, Pulse> pulses_;
+
+  std::optional<std::string> joinedGroup_;
+  MetaServer joinServer_;
+  uint64_t groupGenerationID_ = 0;
+  std::shared_ptr<JoinCallback> joinCallback_;
+  std::optional<JoinGroupInfo> joinNews_;  // that the callback has yet to hear
+  bool isJoinCallbackDue_ = false;
+
+  PeriodicThread heartbeater_;
+};
+
+}  // namespace kivo::fs

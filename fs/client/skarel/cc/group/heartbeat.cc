@@ -1,0 +1,267 @@
+// A member's heartbeats: one for all his streams on a server, and one for the group that he has
+// joined. They need neither the subscriptions' mutex nor a thread of the write queue, so no
+// callback, however slow, costs him his membership.
+
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/table/reroute.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
+#include "fs/client/skarel/cc/group/group_member.h"
+#include "fs/client/skarel/cc/listener/partitions.h"
+#include "fs/common/trace/trace.h"
+
+namespace kivo::fs {
+namespace {
+
+using std::chrono::steady_clock;
+
+// Without an answer for so long, the tablet may have another master.
+constexpr std::chrono::seconds kOverdue(3);
+
+bool NeedOnRejoinNotification(JoinStatusCode status) {
+  return status == ILLEGAL_GENERATION || status == UNKNOWN_MEMBER_ID ||
+         status == REBALANCE_IN_PROGRESS;
+}
+
+}  // namespace
+
+struct GroupMember::Beat {
+  struct Covered {
+    SubscrWorkQueue* queue;
+    Fid tablet;
+    uint64_t epoch;
+  };
+
+  std::shared_ptr<ListenerImpl> listener;
+  Pulse* pulse;
+  RpcBinding* binding;
+  std::vector<Covered> streams;
+  uint64_t joinEpoch;
+  HeartbeatRequest request;
+  HeartbeatResponse response;
+  Op op;
+};
+
+int GroupMember::StartHeartbeats() {
+  Lock lock(mutex_);
+  if (heartbeater_.started()) return 0;
+  const int err = listener_.StartLoop(&heartbeater_, "Heartbeater", heartbeatPeriod_.count(), true,
+                                      [this] { Heartbeat(); });
+  if (err != 0) KTRACE(StreamsListener, Err, "Could not start heartbeat thread, err:%d", err);
+  return err;
+}
+
+// ---- Where they go
+
+// After an error, what is cached of the tablet is not believed.
+int GroupMember::FindServer(MetaServer* server, int lastErr) {
+  StreamUse stream;
+  if (int err = stream.Open(listener_, server->streamName)) return err;
+  KivClient& client = stream->kivClient();
+  if (const TabletRef old = lastErr != 0 ? stream->inode().CachedTabletEntry("") : nullptr) {
+    stream->inode().InvalidateTabletEntry(*old);
+    if (!Reroute::Moved(lastErr)) client.cidCache_->RemoveEntryForCid(old->fid.cid);
+  }
+  Fid tablet;
+  RpcBinding* binding = nullptr;
+  CredentialsMsg creds;
+  int err = listener_.GetMetaServerTablet(server->streamName, &tablet);
+  if (err == 0) err = listener_.FindMetaServerBinding(server->streamName, &binding);
+  if (err == 0) err = client.AddCredentials(&creds);
+
+  Lock lock(mutex_);
+  server->stream = stream.info();
+  if (err != 0) return err;
+  server->tablet = tablet;
+  server->binding = binding;
+  server->creds = std::move(creds);
+  return 0;
+}
+
+void GroupMember::LookForServer(MetaServer* server, int lastErr) {
+  if (listener_.closed() || std::exchange(server->isLookedFor, true)) return;
+  listener_.partitions().RunJob({server, 0}, [this, server, lastErr] {
+    (void)FindServer(server, lastErr);  // the next heartbeat fails too, then
+    Lock lock(mutex_);
+    server->isLookedFor = false;
+  });
+}
+
+// ---- Sending
+
+// The one of this round for the server. Null when the last has not come back.
+GroupMember::Beat* GroupMember::BeatFor(MetaServer* server, HeartbeatType type,
+                                        std::map<Pulse*, Beat*>* beats) {
+  if (!server->binding) {
+    LookForServer(server, 0);
+    return nullptr;
+  }
+  Pulse& pulse = pulses_[{server->binding, type}];
+  if (const auto begun = beats->find(&pulse); begun != beats->end()) return begun->second;
+  if (pulse.outSince) {
+    if (steady_clock::now() - *pulse.outSince > kOverdue) LookForServer(server, ETIMEDOUT);
+    return nullptr;
+  }
+  pulse.outSince = steady_clock::now();
+  auto* beat = (*beats)[&pulse] = new Beat();  // until BeatEnded
+  beat->listener = listener_.shared_from_this();
+  beat->pulse = &pulse;
+  beat->binding = server->binding;
+  beat->request.set_listenerid(listenerId_);
+  beat->request.set_listenergrpid(type == HB_JOIN ? *joinedGroup_ : listener_.config().groupId());
+  beat->request.set_hbtype(type);
+  beat->op.Enter(server->stream->kivClient(), &server->creds);
+  return beat;
+}
+
+void GroupMember::Heartbeat() {
+  std::map<Pulse*, Beat*> beats;
+  Lock lock(mutex_);
+  for (auto& [name, queue] : queues_) {
+    if (queue.beatsUntilDiscovery > 0 && --queue.beatsUntilDiscovery == 0) AddDiscovery(queue);
+    if (queue.announced.empty()) continue;
+    if (Beat* beat = BeatFor(&queue.server, HB_SUBSCRIPTION, &beats)) {
+      queue.server.tablet.Put(beat->request.add_streamfids());
+      beat->streams.push_back({&queue, queue.server.tablet, queue.server.epoch});
+    }
+  }
+  if (Beat* beat = joinedGroup_ ? BeatFor(&joinServer_, HB_JOIN, &beats) : nullptr) {
+    beat->request.set_groupgenerationid(groupGenerationID_);
+    beat->joinEpoch = joinServer_.epoch;
+  }
+  lock.unlock();
+  if (HasWorkForPoll()) WakePolls();
+  for (const auto& [pulse, beat] : beats) {
+    beat->op.Start(GetYormCpuQid(0),
+                   ops::SkarelHeartbeat(beat->op, beat->binding, &beat->request, &beat->response),
+                   &BeatEnded, beat);
+  }
+}
+
+// ---- Replies
+
+void GroupMember::BeatEnded(void* arg, int err) {
+  const std::unique_ptr<Beat> beat(static_cast<Beat*>(arg));
+  GroupMember& member = beat->listener->group();
+  Lock lock(member.mutex_);
+  beat->pulse->outSince.reset();
+  int& missed = beat->pulse->missedServerHB;
+  missed = err == 0 ? 0 : missed + (missed < INT32_MAX);
+  if (err != 0) {
+    KTRACE(StreamsListener, Debug, "Got a heartbeat error %d from server %p", err, beat->binding);
+  }
+  if (beat->request.hbtype() == HB_JOIN) {
+    member.JoinerBeatEnded(*beat, err);
+  } else {
+    member.SubscriberBeatEnded(*beat, err);
+  }
+  lock.unlock();
+  if (member.HasWorkForPoll()) member.WakePolls();
+}
+
+void GroupMember::SubscriberBeatEnded(const Beat& beat, int err) {
+  const int missed = beat.pulse->missedServerHB;
+  if (err == ENOENT || (missed > kMissedHBThreshold && (missed - kMissedHBThreshold) % 60 == 1)) {
+    KTRACE(StreamsListener, Err,
+           "Running full rediscovery because server %p sent err %d and missHBs %d", beat.binding,
+           err, missed);
+  }
+  if (err != 0) {
+    for (const Beat::Covered& stream : beat.streams) {
+      if (err != ENOENT) LookForServer(&stream.queue->server, err);
+      if (err == ENOENT || missed > kMissedHBThreshold) AddDiscovery(*stream.queue);
+    }
+    return;
+  }
+  for (const SubscriptionResponse& reply : beat.response.perstreamsubscrresp()) {
+    const Fid tablet = reply.fid();
+    bool isKnown = false;
+    for (const Beat::Covered& stream : beat.streams) {
+      if (stream.tablet != tablet) continue;
+      isKnown = true;
+      // What is not acknowledged comes again.
+      if (stream.epoch == stream.queue->server.epoch) TakeUpdates(*stream.queue, reply);
+    }
+    if (isKnown) continue;
+    KTRACE(StreamsListener, Err,
+           "Skarelserver sent subscription updates for an unknown stream. Fid %s",
+           tablet.Text().c_str());
+  }
+  for (const Beat::Covered& stream : beat.streams) {
+    const auto isDue = [](const auto& named) {
+      return named.second.update || named.second.toAcknowledge;
+    };
+    if (!isLeaving_ && std::ranges::any_of(stream.queue->announced, isDue)) {
+      AddWorkItem(*stream.queue, {PROCESS_UPDATE, {}});
+    }
+  }
+}
+
+void GroupMember::TakeUpdates(SubscrWorkQueue& queue, const SubscriptionResponse& reply) {
+  if (reply.status() != 0) {
+    if (reply.status() != ENOENT) LookForServer(&queue.server, reply.status());
+    return AddDiscovery(queue);
+  }
+  for (const TopicSubscription& update : reply.subscriptions()) {
+    const auto named = queue.announced.find(update.topic());
+    if (named != queue.announced.end()) OfferUpdate(&named->second, update);
+  }
+}
+
+// ---- The group that he has joined
+
+JoinGroupResponse GroupMember::Join(const JoinGroupDesc& desc,
+                                    std::shared_ptr<JoinCallback> callback) {
+  JoinGroupRequest request;
+  JoinGroupResponse response;
+  *request.mutable_joindesc() = desc;
+  if (!desc.has_groupid()) request.mutable_joindesc()->set_groupid(listener_.config().groupId());
+  listener_.SkarelJoinGroupRequest(&request, &response);
+  if (response.joinstatus() != STATUS_OK) return response;
+
+  if (FindServer(&joinServer_, 0) != 0 || StartHeartbeats() != 0) {
+    response.set_joinstatus(STREAM_UNAVAILABLE);
+  }
+  Lock lock(mutex_);
+  listenerId_ = response.memberid();
+  joinedGroup_ = request.joindesc().groupid();
+  ++joinServer_.epoch;
+  joinNews_.reset();
+  if (!isLeaving_) joinCallback_.swap(callback);
+  return response;
+}
+
+void GroupMember::JoinerBeatEnded(const Beat& beat, int err) {
+  if (err != 0) LookForServer(&joinServer_, err);
+  if ((err != 0 && err != ENOENT) || beat.joinEpoch != joinServer_.epoch) return;
+  JoinGroupInfo info = beat.response.joininfo();
+  if (err == ENOENT) info.set_joinstatus(UNKNOWN_MEMBER_ID);
+  if (info.joinstatus() == LEADER_ELECTED) {
+    groupGenerationID_ = info.groupgenerationid();
+  } else if (!NeedOnRejoinNotification(info.joinstatus())) {
+    return;
+  }
+  joinNews_ = std::move(info);
+  if (std::exchange(isJoinCallbackDue_, true)) return;
+  g_WriteQueue.ScheduleAsyncRequest([this, held = beat.listener] { InvokeJoinCallback(); });
+}
+
+// Of what comes during a callback he hears the latest.
+void GroupMember::InvokeJoinCallback() {
+  for (Lock lock(mutex_);; lock.lock()) {
+    const std::optional<JoinGroupInfo> info = std::exchange(joinNews_, std::nullopt);
+    isJoinCallbackDue_ = info.has_value();
+    if (!info) return;
+    const std::shared_ptr<JoinCallback> callback = joinCallback_;
+    lock.unlock();
+    if (!callback || listener_.closing()) continue;
+    if (info->joinstatus() == LEADER_ELECTED) {
+      callback->OnJoin(*info);
+    } else {
+      callback->OnRejoin(*info);
+    }
+  }
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,203 @@
+#include "fs/client/skarel/cc/listener/commit.h"
+
+#include "fs/client/fileclient/cc/inode/writequeue.h"
+#include "fs/client/fileclient/cc/table/tablet_entry.h"
+#include "fs/client/skarel/cc/listener/cursors.h"
+#include "fs/common/trace/trace.h"
+
+namespace kivo::fs {
+
+// ---- Choosing rows, under the lock
+
+void Committer::AddRow(Commit* commit, FeedBuffer* feed, CommitEntry entry) {
+  if (feed) {
+    commit->rows.push_back({feed->shared_from_this(), commit->entries.size(), feed->lastReadOffTS,
+                            feed->assignSeqNum, feed->committed});
+  }
+  commit->entries.push_back(std::move(entry));
+}
+
+Committer::CommitRef Committer::ChooseAll() const {
+  const bool toServer = listener_.IsPartOfListenerGrp();
+  auto commit = std::make_shared<Commit>();
+  listener_.partitions().ForEach([&](FeedBuffer& feed) {
+    const std::optional<int64_t> position = feed.position();
+    if (!position || *position < 0 || (toServer ? feed.isSnapshot : !feed.lastRead)) return;
+    if (position == feed.committed && feed.commitsOnTheirWay == 0) return;
+    AddRow(commit.get(), &feed, {feed.name, *position});
+  });
+  return commit;
+}
+
+int Committer::CommitFeeds(FeedList feeds, std::span<const int64_t> offsets,
+                           std::span<const StringRef> metadatas, bool sync, Callback callback) {
+  if (offsets.size() != feeds.size()) return EINVAL;
+  if (!metadatas.empty() && metadatas.size() != feeds.size()) return EINVAL;
+  const auto commit = std::make_shared<Commit>();
+  Lock lock = MainLock();
+  for (size_t i = 0; i < feeds.size(); ++i) {
+    FeedBuffer* feed = listener_.partitions().Find(*feeds[i]);
+    CommitEntry entry{feed ? feed->name : std::make_shared<SkarelTopicFeed>(*feeds[i]), offsets[i]};
+    if (!metadatas.empty()) entry.metadata = metadatas[i];
+    if (feed && feed->isSnapshot && listener_.IsPartOfListenerGrp()) feed = nullptr;
+    AddRow(commit.get(), feed, std::move(entry));
+  }
+  return Run(lock, commit, sync, std::move(callback));
+}
+
+int Committer::CommitAll(bool sync, Callback callback) {
+  Lock lock = MainLock();
+  return Run(lock, ChooseAll(), sync, std::move(callback));
+}
+
+void Committer::AutoCommit() {
+  Lock lock = MainLock();
+  // A failure is told to the callback and the log, and the next pass commits the same again.
+  if (!listener_.closing()) (void)Run(lock, ChooseAll(), /*sync=*/true, autoCommitCb_);
+}
+
+// ---- Their turns
+
+// Returns without the lock.
+int Committer::Run(Lock& lock, const CommitRef& commit, bool sync, Callback callback) {
+  if (listener_.closed()) {
+    lock.unlock();
+    KTRACE(StreamsListener, Debug, "Commit failed as ListenerImpl is marked for close");
+    return EINVAL;
+  }
+  commit->callback = std::move(callback);
+  commit->isAsync = !sync && listener_.IsPartOfListenerGrp();
+  Accept(commit);
+  if (commit->isAsync) {
+    ++callbacksDue_;
+    ScheduleFirst();
+    lock.unlock();
+    return 0;
+  }
+  HelpUntilDone(lock, *commit);
+  lock.unlock();
+  Complete(*commit);
+  return commit->err;
+}
+
+void Committer::Accept(const CommitRef& commit) {
+  if (listener_.IsPartOfListenerGrp()) {
+    for (const Row& row : commit->rows) ++row.feed->commitsOnTheirWay;
+    return accepted_.push_back(commit);
+  }
+  for (const Row& row : commit->rows) Apply(*commit, row);
+  commit->isDone = true;
+}
+
+void Committer::Apply(const Commit& commit, const Row& row) {
+  const CommitEntry& entry = commit.entries[row.entry];
+  row.feed->committed = entry.offset;
+  row.feed->commitMetadata = entry.metadata.value_or("");
+}
+
+// Who waits stores those before him, for all threads of the write queue may be waiting too.
+void Committer::HelpUntilDone(Lock& lock, const Commit& commit) {
+  while (!commit.isDone) {
+    if (isStoring_) {
+      commitCV_.wait(lock);
+    } else if (const CommitRef stored = StoreFirst(lock); stored->isAsync) {
+      g_WriteQueue.ScheduleAsyncRequest(
+          [this, held = listener_.shared_from_this(), stored] { Complete(*stored); });
+    }
+  }
+}
+
+void Committer::WaitForAccepted() {
+  CommitRef last;
+  Lock lock = MainLock();
+  if (accepted_.empty()) return;
+  last = accepted_.back();
+  HelpUntilDone(lock, *last);
+}
+
+void Committer::ScheduleFirst() {
+  if (isStoring_ || accepted_.empty()) return;
+  g_WriteQueue.ScheduleAsyncRequest([this, held = listener_.shared_from_this()] {
+    Lock lock = MainLock();
+    if (isStoring_ || accepted_.empty()) return;
+    const CommitRef stored = StoreFirst(lock);
+    lock.unlock();
+    if (stored->isAsync) Complete(*stored);
+  });
+}
+
+Committer::CommitRef Committer::StoreFirst(Lock& lock) {
+  const CommitRef commit = accepted_.front();
+  isStoring_ = true;
+  for (const Row& row : commit->rows) {
+    lock.unlock();
+    const int err = StoreRow(*commit, row);
+    lock.lock();
+    if (err == 0) Apply(*commit, row);
+    if (commit->err == 0) commit->err = err;
+    --row.feed->commitsOnTheirWay;
+  }
+  commit->isDone = true;
+  isStoring_ = false;
+  accepted_.pop_front();
+  commitCV_.notify_all();
+  ScheduleFirst();
+  return commit;
+}
+
+int Committer::StoreRow(const Commit& commit, const Row& row) const {
+  const FeedBuffer& feed = *row.feed;
+  const CommitEntry& entry = commit.entries[row.entry];
+  const CursorRow cursor{.key = CursorKey(*feed.name, feed.topicUniq, listener_.config().groupId()),
+                         .offset = entry.offset,
+                         .timestamp = row.timestamp,
+                         .assignSeqNum = row.assignSeqNum,
+                         .metadata = entry.metadata ? &*entry.metadata : nullptr,
+                         .isFenced = !feed.isExplicit,
+                         .mayBeFirst = !row.previous};
+  KTRACE(StreamsListener, Info, "Committing offset for %s as %ld lastReadOff %ld commitOff %ld",
+         PrintableKey(cursor.key).c_str(), row.assignSeqNum, entry.offset - 1, entry.offset);
+  std::optional<ScopedIdentity> identity;
+  int err = listener_.ActAsUser(feed.stream->kivClient(), &identity);
+  if (err == 0) err = StoreCursor(feed.stream->inode(), cursor);
+  if (err == ECANCELED) {
+    KTRACE(StreamsListener, Err,
+           "Cursor updates failed due to checkAndPut condition for key %s on fid %s assignSeq %ld "
+           "prevCommitOffset %ld curCommitOff %ld",
+           PrintableKey(cursor.key).c_str(), feed.stream->fid().Text().c_str(), row.assignSeqNum,
+           row.previous.value_or(-1), entry.offset);
+  } else if (err != 0) {
+    KTRACE(StreamsListener, Err, "Cursor updates failed with err %d", err);
+  }
+  return err;
+}
+
+void Committer::Complete(Commit& commit) {
+  if (const Callback callback = std::move(commit.callback); callback && !listener_.closed()) {
+    callback->OnCommitCompletion(commit.entries, commit.err);
+  }
+  if (!commit.isAsync) return;
+  Lock lock = MainLock();
+  --callbacksDue_;
+  commitCV_.notify_all();
+}
+
+// The caller stores nothing himself, for he may not be able to wait for a server.
+void Committer::Finish(Deadline deadline) {
+  Lock lock = MainLock();
+  const Callback callback = std::move(autoCommitCb_);
+  CommitRef final;
+  if (listener_.config().autoCommitEnabled()) {
+    final = ChooseAll();
+    Accept(final);
+    ScheduleFirst();
+  }
+  const bool mayBeInCallback = WriteQueue::IsOnFlusher();
+  commitCV_.wait_until(
+      lock, deadline, [&] { return accepted_.empty() && (callbacksDue_ == 0 || mayBeInCallback); });
+  const bool tells = final && final->isDone && callback;
+  lock.unlock();
+  if (tells) callback->OnCommitCompletion(final->entries, final->err);
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,177 @@
+// The partitions that a consumer reads, and all that brings their messages to a poll.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <vector>
+
+#include "fs/client/skarel/cc/listener/feed_buffer.h"
+#include "fs/client/skarel/cc/listener/fetch_budget.h"
+#include "fs/client/skarel/cc/listener/job_lanes.h"
+#include "fs/client/skarel/cc/listener/listenerimpl.h"
+
+namespace kivo::fs {
+
+struct FetcherWorkItem;
+struct StoredOffset;
+
+class Partitions {
+ public:
+  explicit Partitions(ListenerImpl& listener);
+  ~Partitions();
+
+  // Holds the consumer's main lock. When it ends, it fills the calls that can leave, unlocks, and
+  // does what must not be done under the lock: sending, starting jobs, freeing rows.
+  class Change {
+   public:
+    explicit Change(Partitions& partitions) : partitions_(partitions), lock_(partitions.mutex()) {}
+    ~Change() {
+      if (partitions_.hasDeferred_) partitions_.Finish(lock_);
+    }
+
+   private:
+    Partitions& partitions_;
+    std::unique_lock<std::mutex> lock_;
+  };
+  // The same lock, for those who change no partition's state.
+  std::mutex& mutex() const { return listenerMtx_; }
+
+  // ==== With the lock held (partitions.cc)
+
+  // Null for one that the consumer does not have.
+  FeedBuffer* Find(const SkarelTopicFeed& name) const;
+  template <class Visit>
+  void ForEach(Visit visit) const {
+    for (const auto& [name, feed] : feeds_) visit(*feed);
+  }
+
+  // ==== Inside a Change (partitions.cc)
+
+  // It takes the place of one with the same name.
+  void Add(const FeedRef& feed);
+  void Remove(FeedBuffer& feed);
+  // Drops what is fetched ahead, and goes on from the position if the partition may be read.
+  void Restart(FeedBuffer& feed);
+  // For the next poll, of a partition that the consumer need not have.
+  void AddToFeedWithErrorList(FeedName name, int error);
+  // Lets the polls that wait look again.
+  void WakePolls();
+
+  // ==== These take the lock
+
+  void SetPaused(FeedList feeds, bool paused);
+  // Restarts all, which stops them when the consumer is closing.
+  void RestartAll();
+  void RemoveAll();
+  int64_t memoryInUse() const;
+
+  // ---- poll.cc
+
+  [[nodiscard]] int Poll(ListenerResultSet* resultSet, uint64_t timeoutMs);
+  void Wakeup();
+  // The next poll is the first of a subscription.
+  void ExpectFirstPoll() { firstPollPending_ = true; }
+
+  // ---- positions.cc
+
+  [[nodiscard]] int Seek(FeedList feeds, std::span<int64_t> offsets);
+  [[nodiscard]] int QueryPosition(const SkarelTopicFeed& name, int64_t* offset);
+  [[nodiscard]] int QueryCommitted(const SkarelTopicFeed& name, int64_t* offset,
+                                   std::string* metadata);
+  // Null for one that the consumer does not have.
+  FeedRef Hold(const SkarelTopicFeed& name) const;
+  // Returns when each has its start or has failed, or when the servers keep silent.
+  void WaitForStarts(std::span<const FeedRef> feeds);
+
+  // Runs a job that may wait for a server, and holds the consumer until then.
+  void RunJob(JobLanes::Lane lane, std::function<void()> job);
+
+ private:
+  friend class MessageFetcher;
+  using State = FeedBuffer::State;
+  using Tickets = std::vector<FeedTicket>;
+
+  // What a Change leaves for its end.
+  struct Deferred {
+    std::vector<FetcherWorkItem*> calls;
+    Tickets needStart;
+    Tickets needServer;
+    std::vector<std::pair<FeedTicket, std::chrono::milliseconds>> pauses;
+    RetiredBuffers usedRows;
+    std::vector<std::shared_ptr<void>> garbage;
+    bool pumps = false;
+    bool wakesPolls = false;
+    bool refreshes = false;
+  };
+
+  // ---- partitions.cc
+
+  Deferred& deferred() {
+    hasDeferred_ = true;
+    return deferred_;
+  }
+  void Finish(std::unique_lock<std::mutex>& lock);
+  void Pump();
+  void File(FeedBuffer& feed, State state);
+  void Activate(FeedBuffer& feed);
+  void Fail(FeedBuffer& feed, int err);
+  void StartPause(const FeedTicket& ticket, std::chrono::milliseconds time);
+  void Charge(FeedBuffer& feed, int64_t memory);
+  void DropRows(FeedBuffer& feed);
+  void AddFeedToHasDataList(FeedBuffer& feed);
+
+  // ---- placement.cc
+
+  void RunAtTablet(const FeedTicket& ticket, StringRef key, std::function<void()> job);
+  void Place(const FeedTicket& ticket);
+  MessageFetcher& LookupAndCreate(KivClient& client, std::span<RpcBinding* const> bindings);
+  // Does nothing for a void ticket, or for 0.
+  void FailJob(const FeedTicket& ticket, int err);
+  enum StreamLane : uint64_t { kCursors, kTablets, kSchema };
+  void RunForEachStream(Tickets tickets, StreamLane lane, void (Partitions::*job)(const Tickets&));
+  void FindTablets(const Tickets& tickets);
+
+  // ---- positions.cc
+
+  void FetchStartOffsets(const Tickets& tickets);
+  [[nodiscard]] int ChooseStart(FeedBuffer& feed, const StoredOffset& cursor, bool* needsEnd);
+  [[nodiscard]] int StartAtEnd(FeedBuffer& feed);
+  [[nodiscard]] int GetStartOffset(FeedBuffer& feed);
+  [[nodiscard]] int getFirstUnexpiredRecordOffset(FeedBuffer& feed, int64_t start, int64_t* offset);
+
+  // ---- poll.cc
+
+  enum class Turn { kDrained, kGoesOn, kRefused };
+  void PollLockHeld(ListenerResultSet* resultSet);
+  Turn TakeRows(FeedBuffer& feed, ListenerResultSet* resultSet);
+  Turn TakeEnd(FeedBuffer& feed, ListenerResultSet* resultSet);
+  Turn TakeRowError(FeedBuffer& feed, ScannedRow& row, ListenerResultSet* resultSet);
+  bool IsEndDue(const FeedBuffer& feed) const;
+
+  ListenerImpl& listener_;
+  JobLanes jobs_;
+  std::atomic<bool> firstPollPending_ = true;
+
+  mutable std::mutex listenerMtx_;  // guards what follows, the fetchers and the feed buffers
+  FeedMap<FeedRef> feeds_;
+  std::multimap<StringRef, FeedBuffer*> bySeqPrefix_;  // as notices name them
+  std::vector<std::unique_ptr<MessageFetcher>> fetchers_;
+  size_t nextFetcher_ = 0;
+  FetchBudget budget_;
+  uint64_t activationSeq_ = 0;
+
+  List<FeedBuffer, ByData> hasData_;
+  std::deque<std::pair<FeedName, int>> feedWithErrorList_;
+  bool wakeup_ = false;
+  uint64_t pollEvents_ = 0;
+  int waitingPolls_ = 0;
+  std::condition_variable listenerFetchDataCv_;
+  std::condition_variable startFound_;
+
+  Deferred deferred_;
+  bool hasDeferred_ = false;
+};
+
+}  // namespace kivo::fs

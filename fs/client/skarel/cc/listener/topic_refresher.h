@@ -1,0 +1,54 @@
+// Tells a user which topics a pattern and a list stand for. It subscribes to nothing.
+#pragma once
+
+#include <deque>
+#include <map>
+
+#include "fs/client/skarel/cc/listener/callback_mutex.h"
+#include "fs/client/skarel/cc/listener/listenerimpl.h"
+#include "fs/client/skarel/cc/listener/topic_scan.h"
+
+namespace kivo::fs {
+
+class TopicRefresher {
+ public:
+  using Callback = std::shared_ptr<TopicRefresherCallback>;
+
+  explicit TopicRefresher(ListenerImpl& listener) : listener_(listener) {}
+
+  [[nodiscard]] int SetRegex(const char* regex, const char* blacklist, Callback callback);
+  [[nodiscard]] int SetList(std::span<const StringRef> topics, Callback callback);
+  // Waits for a refresh that is under way, and lets go of the callbacks.
+  void Close(Deadline deadline);
+
+ private:
+  struct Subscriber {
+    Callback callback;
+    bool isNew = false;  // he is told even if nothing has changed
+  };
+  struct Listed {
+    bool exists = false;
+    int topicUniq = 0;
+    int numFeeds = 0;
+    bool operator==(const Listed&) const = default;
+  };
+
+  [[nodiscard]] int Register(Subscriber* who, Callback callback, const char* verb,
+                             const std::function<int()>& change);
+  void Refresh();
+  void UpdateRegexTopicSubscriptions();
+  void UpdateListTopicSubscriptions();
+  void Report(Subscriber* who, const std::deque<SkarelTopicFeed>& topics);
+
+  ListenerImpl& listener_;
+
+  CallbackMutex subscriptionMtxPA_;  // guards what follows; held over the callbacks
+  Subscriber ofRegex_;
+  std::optional<RegexSubscription> regex_;
+  std::vector<std::string> matching_;
+  Subscriber ofList_;
+  std::map<std::string, std::map<std::string, Listed>> listed_;  // by stream and topic
+  PeriodicThread thread_;
+};
+
+}  // namespace kivo::fs
