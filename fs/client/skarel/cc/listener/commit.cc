@@ -37,8 +37,10 @@ int Committer::CommitFeeds(FeedList feeds, std::span<const int64_t> offsets,
   Lock lock = MainLock();
   for (size_t i = 0; i < feeds.size(); ++i) {
     FeedBuffer* feed = listener_.partitions().Find(*feeds[i]);
-    CommitEntry entry{feed ? feed->name : std::make_shared<SkarelTopicFeed>(*feeds[i]), offsets[i]};
-    if (!metadatas.empty()) entry.metadata = metadatas[i];
+    CommitEntry entry;
+    entry.feed = feed ? feed->name : std::make_shared<SkarelTopicFeed>(*feeds[i]);
+    entry.offset = offsets[i];
+    if (!metadatas.empty()) entry.metadata.emplace(metadatas[i]);
     if (feed && feed->isSnapshot && listener_.IsPartOfListenerGrp()) feed = nullptr;
     AddRow(commit.get(), feed, std::move(entry));
   }
