@@ -43,7 +43,11 @@ if(KIVO_SANITIZE)
     -fsanitize=${KIVO_SANITIZE} -fno-sanitize-recover=all
     $<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
   target_compile_definitions(kivo_flags INTERFACE _GLIBCXX_ASSERTIONS)
-  add_link_options(-fsanitize=${KIVO_SANITIZE})
+  set(KIVO_SANITIZE_LINK -fsanitize=${KIVO_SANITIZE})
+  if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)  # a C program brings the checks for the library's C++, too
+    list(APPEND KIVO_SANITIZE_LINK -fsanitize-link-c++-runtime -lstdc++)
+  endif()
+  add_link_options(${KIVO_SANITIZE_LINK})
 endif()
 target_include_directories(kivo_flags INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR})
 target_link_libraries(kivo_flags INTERFACE Threads::Threads)

@@ -73,6 +73,8 @@ class Mount : public testing::TestWithParam<std::string> {
     const std::string file = home.path() + "/printed";
     const int status = system((command + " >" + file).c_str());
     EXPECT_EQ(fs::ReadFile(file, &printed), 0);
+    // The library's own line, which comes when the daemon ends.
+    printed.resize(std::min(printed.size(), printed.rfind("shm key uses port")));
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   }
   int OnMount(const std::string& script, const std::string& around = "") {

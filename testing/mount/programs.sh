@@ -77,13 +77,13 @@ run_fio() {
   fio "${common[@]}" --output=/dev/null \
     --name=buffered --filename=buffered --bsrange=1001-70001 --bs_unaligned --fsync=16 \
     --name=direct --stonewall --filename=direct --bsrange=4k-128k --direct=1 \
-    --name=mapped --stonewall --filename=mapped --bsrange=4k-64k --ioengine=mmap
+    --name=mapped --stonewall --filename=mapped --bsrange=4k-64k --ioengine=mmap --numjobs=1
   echo verified
 }
 
 run_stress() {
   for stressor in dentry dir hdd link symlink rename chmod mmap; do
-    stress-ng --quiet --verify --temp-path . "--$stressor" 2 "--$stressor-ops" $((4 * scale)) \
+    stress-ng --quiet --timeout "$scale" --verify --temp-path . "--$stressor" 2 "--$stressor-ops" $((4 * scale)) \
       --hdd-bytes 1m --dentries 64 --dir-dirs 64 --mmap-file --mmap-bytes 256k --timeout "$scale"
   done
   ls -A

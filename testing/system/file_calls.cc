@@ -274,7 +274,7 @@ class LibraryCalls final : public FileCalls {
     return Error(setattr_ll(fs_, &fid, mask, &attr, 0, nullptr, false));
   }
 
-  hdfsFS fs_ = nullptr;
+  static inline hdfsFS fs_ = nullptr;  // a daemon keeps it for good
   std::map<std::string, FuseFid> directories_;
   std::map<int, hdfsFile> files_;
 };

@@ -1,9 +1,9 @@
 #!/usr/bin/env bash
 # Installs a build, and has C programs find the library in each of the ways that it offers.
 #
-#   install_test.sh BUILD SOURCES COMPILER [FLAG]
+#   install_test.sh BUILD SOURCES COMPILER [FLAG...]
 set -euo pipefail
-build=$1 sources=$2 compile=("$3" ${4:-})
+build=$1 sources=$2 compile=("${@:3}")
 program=$sources/examples/files.c
 prefix=$(mktemp -d)
 trap 'rm -r "$prefix"' EXIT

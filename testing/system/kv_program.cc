@@ -162,4 +162,5 @@ int main(int argc, char** argv) {
     usleep(1000);
   }
   for (Run& run : runs) run.End();
+  REQUIRE(hdfsDisconnect(fs) == 0);
 }

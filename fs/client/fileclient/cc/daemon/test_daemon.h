@@ -137,7 +137,7 @@ class DaemonTest : public testing::TestWithParam<bool> {
   standin::StandInCluster cluster;
   standin::KivoHome home{{&cluster}};
   init_params_t params = {};
-  hdfsFS fs = nullptr;
+  static inline hdfsFS fs = nullptr;  // a daemon keeps it for good
   void* creds = nullptr;
   FuseFid root = {}, dir = {};  // the second is "/d", open to all
   FuseFileAttr attr = {};

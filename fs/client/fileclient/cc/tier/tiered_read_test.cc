@@ -338,6 +338,7 @@ TEST_P(TieredRead, ReadsAheadInTheReadersName) {
   file = Create("/f", 0, bytes);
   tier.Offload("/f");
   file->inode().isOffloaded_ = true;
+  client->ImpersonationEnabled_ = true;
   CredentialsMsg ann;
   ann.set_uid(4711);
   ann.add_gids(4712);
