@@ -381,8 +381,11 @@ Task<int> ReadChunks(Op& op, Inode& inode, uint64_t startOff, std::span<const io
     }
     if (pastEnd) break;
     if (fid.cid == 0) {
+      // No server tells where the file ends, to a daemon that has asked for more than there is.
+      const uint64_t left = std::max(inode.fileSize(), at) - at;
       Zero(part);
-      done += piece.length;
+      done += std::min(piece.length, left);
+      if (left < piece.length) break;
       continue;
     }
     PieceReader reader(client, &inode, fid, piece.offset, part, options);
