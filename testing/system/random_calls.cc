@@ -46,6 +46,7 @@ class Player {
 
   // Entries that stay are listed once, whatever happens to the others meanwhile.
   std::string ListWhileEntriesChange() {
+    calls_->Become(geteuid());
     const auto entry = [](const char* kind, int i) {
       return Path{"many", kind + std::to_string(i)};
     };
