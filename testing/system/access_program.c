@@ -41,7 +41,7 @@ int main(int argc, char** argv) {
   CHECK(fs);
   if (argc > 1) {
     CHECK(hdfsGetXattr(fs, "/file", kPolicies, names, sizeof names) > 0);
-    return strcmp(names, argv[1]) != 0;
+    return hdfsDisconnect(fs) != 0 || strcmp(names, argv[1]) != 0;
   }
 
   hdfsFile file = hdfsOpenFile(fs, "/file", O_WRONLY, 0, 0, 0);

@@ -11,8 +11,8 @@ cmake --install "$build" --prefix "$prefix" >/dev/null
 
 PKG_CONFIG_PATH=$(dirname "$(find "$prefix" -name KivoClient.pc)")
 export PKG_CONFIG_PATH
-cc "$program" -o "$prefix/program" $(pkg-config --cflags --libs KivoClient)
-cc "$sources/examples/tables.c" -o "$prefix/tables" $(pkg-config --cflags --libs KivoClient)
+"${compile[@]}" "$program" -o "$prefix/program" $(pkg-config --cflags --libs KivoClient)
+"${compile[@]}" "$sources/examples/tables.c" -o "$prefix/tables" $(pkg-config --cflags --libs KivoClient)
 libdir=$(pkg-config --variable=libdir KivoClient)
 [[ $(LD_LIBRARY_PATH=$libdir ldd "$prefix/program") == *"=> $libdir/libKivoClient.so"* ]]
 

@@ -172,7 +172,7 @@ TEST_F(HostileBytesTest, EveryWalkAtTheDeepestLevelFitsASmallStack) {
 #if defined(__SANITIZE_ADDRESS__)
   stack *= 8;  // its guard zones are most of a frame
 #elif defined(__has_feature)
-#if __has_feature(address_sanitizer)
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
   stack *= 8;
 #endif
 #endif
