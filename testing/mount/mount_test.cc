@@ -113,7 +113,11 @@ TEST_P(Mount, Tar) { Compare("tar"); }
 TEST_P(Mount, Compiler) { Compare("compile"); }
 TEST_P(Mount, Sqlite) { Compare("sqlite"); }
 TEST_P(Mount, Fio) { Compare("fio"); }
-TEST_P(Mount, StressNg) { Compare("stress"); }
+TEST_P(Mount, StressNg) {
+  // Those of links make many thousands at the least, which takes minutes under a sanitizer.
+  if (*KIVO_SANITIZE) setenv("LINK_STRESSORS", "", 1);
+  Compare("stress");
+}
 TEST_P(Mount, Dbench) { Compare("dbench"); }
 
 TEST_P(Mount, RandomCallsOfTwoUsers) {

@@ -82,7 +82,7 @@ run_fio() {
 }
 
 run_stress() {
-  for stressor in dentry dir hdd link symlink rename chmod mmap; do
+  for stressor in dentry dir hdd ${LINK_STRESSORS-link symlink} rename chmod mmap; do
     stress-ng --quiet --timeout "$scale" --verify --temp-path . "--$stressor" 2 "--$stressor-ops" $((4 * scale)) \
       --hdd-bytes 1m --dentries 64 --dir-dirs 64 --mmap-file --mmap-bytes 256k --timeout "$scale"
   done
