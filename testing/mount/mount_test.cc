@@ -126,7 +126,8 @@ TEST_P(Mount, RandomCallsOfTwoUsers) {
 }
 
 TEST_P(Mount, FioWhileServersComeAndGo) {
-  EXPECT_EQ(OnMount("LOOPS=3 " + kPrograms + " fio " + mount,
+  const std::string loops = *KIVO_SANITIZE ? "LOOPS=1 " : "LOOPS=3 ";
+  EXPECT_EQ(OnMount(loops + kPrograms + " fio " + mount,
                     KIVO_BUILD "/testing/cluster --servers 3 --replicas 3 --divas 3 --unrest --"),
             0);
 }

@@ -177,7 +177,7 @@ TEST_F(PutTest, AFeedsRowsArriveInTheirOrderWhoeverPutsThem) {
   AnswerRows([&](std::string_view key) {
     std::lock_guard lock(mutex);
     if (++turn % 3 != 0) return EAGAIN;
-    arrived.emplace_back(key);
+    if (key.starts_with("f:")) arrived.emplace_back(key);  // the other feed may come at any time
     return 0;
   });
   // Each user's buffer stays open; the last one's flush takes all older ones along.
@@ -193,7 +193,7 @@ TEST_F(PutTest, AFeedsRowsArriveInTheirOrderWhoeverPutsThem) {
   AnswerRows({});
   std::lock_guard lock(mutex);
   EXPECT_TRUE(std::ranges::is_sorted(arrived));
-  EXPECT_GE(arrived.size(), 40u);
+  EXPECT_EQ(arrived.size(), 40u);
   EXPECT_EQ(Requests<PutRequest>(PutProc).front().creds().uid(), 5000u);
 }
 
