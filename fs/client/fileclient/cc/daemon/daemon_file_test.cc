@@ -98,7 +98,8 @@ TEST_P(DaemonFiles, WritesAsTheOpenerAndTellsOfLoss) {
 
 TEST_P(DaemonFiles, FollowsAnotherDaemon) {
   FuseFid fid = Create("f", "0123456789");
-  const FakeClock clock;  // nothing grows old
+  // Nothing grows old. The clock stays: a file is let go after the callback of its close.
+  [[maybe_unused]] static const FakeClock* const clock = new FakeClock;
   standin::BareUser other(&cluster);
   hdfsFile file = Open(fid, O_RDONLY);
   const auto change = [&](const char* bytes) {
