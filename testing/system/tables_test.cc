@@ -28,10 +28,12 @@ TEST(LibDb, AProgramsRowsAreThoseThatAreRead) {
   standin::StandInCluster first({.others = {"second"}}), second({.name = "second"});
   const standin::KivoHome home({&first, &second});
   second.tables().AddTable("/t", {.splits = {KeyOf(10), KeyOf(30'000), KeyOf(70'000)}});
+  std::unique_lock lock(first.mutex);
   standin::Node* root = first.Walk("/");
   standin::Node* link = first.tree.Create(*root, FTSymlink, root->fid.cid);
   link->target = "/kivo/second/t";
   first.tree.Link(root, "link", link);
+  lock.unlock();
   ASSERT_EQ(system(("$LIBDB_PROGRAM /link " + std::to_string(kRows)).c_str()), 0);
 
   const auto client = OpenTestClient(TestClientOptions("second"));
