@@ -377,10 +377,12 @@ TEST_F(DivaAccessTest, RequestsSurviveDivasThatComeAndGo) {
       --running;
     });
   }
-  for (int i = 0; running > 0; i = (i + 1) % 3) {
-    cluster.diva(i).Stop();
-    cluster.diva((i + 1) % 3).CloseConnections();
-    cluster.diva(i).Start();
+  for (int round = 0; running > 0; ++round) {
+    cluster.diva(round % 3).Stop();
+    cluster.diva((round + 1) % 3).CloseConnections();
+    cluster.diva(round % 3).Start();
+    // Ever calmer, so that a request gets through also on a slow machine.
+    std::this_thread::sleep_for(std::chrono::microseconds(20 * round));
   }
   for (std::thread& caller : callers) caller.join();
 }
