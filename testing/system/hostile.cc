@@ -13,6 +13,8 @@
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_rows.h"
 #include "fs/client/fileclient/cc/diva/unreachable_divas.h"
+#include "fs/client/skarel/cc/listener/listenerimpl.h"
+#include "fs/client/skarel/cc/listener/result_set.h"
 #include "fs/client/skarel/cc/producer/producer.h"
 #include "fs/proto/common.pb.h"
 #include "include/kivo/hdfs.h"
@@ -319,6 +321,34 @@ class User {
     return isGood;
   }
 
+  // Whatever a reply says, a partition's offsets ascend.
+  bool Consume() {
+    using namespace kivo::fs;  // NOLINT
+    SkarelConfig config;
+    config.SetHardMount(false);
+    if (Below(2)) config.SetGroupId("g" + std::to_string(Below(1000)));
+    if (config.SetAutoOffsetReset(Below(4) ? "earliest" : "latest") != 0) return false;
+    const auto consumer = ListenerImpl::GetListener(&config);
+    if (!consumer) return false;
+    const StringRef topic[] = {"/stream:filled"};
+    bool isGood = consumer->SubscribeTopics(topic, nullptr) == 0;
+    for (int i = 0; i < 5; ++i) {
+      ListenerResultSet set(config);
+      isGood &= consumer->Poll(&set, 2) == 0;
+      for (const ListenerResultSetFeed* entry : set.entries()) {
+        if (!std::ranges::is_sorted(entry->msgList(), {}, &MessageInfo::seq))
+          Fail("poll", "is wrong");
+      }
+      set.EncodeJniResultSet();
+    }
+    uint32_t numGroups;
+    std::vector<AssignInfo> groups;
+    isGood &=
+        consumer->GetConsumerGroupListFromStream("/stream", nullptr, 5, &numGroups, &groups) == 0;
+    consumer->Close(20);
+    return isGood;
+  }
+
   const char* path() const { return path_.c_str(); }
 
   const std::vector<std::pair<const char*, std::function<bool()>>> calls_ = {
@@ -333,6 +363,7 @@ class User {
       {kTierCall, [this] { return ReadTiered(); }},
       {kTierCall, [this] { return ReadTiered(); }},
       {kTierCall, [this] { return AskOfTier(); }},
+      {kTableCall, [this] { return Consume(); }},
       {"open", [this] { return Open(); }},
       {"open", [this] { return Open(); }},
       {"read", [this] { return Read(false); }},
@@ -428,7 +459,11 @@ int main(int argc, char** argv) {
     replica.set_tableuuid(NewUuid());
     replica.add_qualifiers()->set_family(1);
   });
-  cluster.streams().AddStream("/stream", {.partitions = 2});
+  const auto stream = cluster.streams().AddStream("/stream", {.partitions = 2});
+  cluster.streams().SetTopic(stream, "filled", 2);
+  for (const int id : {0, 1}) {
+    cluster.streams().Append({stream, "filled", id}, {200, {"key", "value", {{"h", "v"}}}});
+  }
   const KivoHome home(
       {&cluster, &other},
       {{"fs.kivo.hardmount", "false"}, {"fs.kivo.io.remoteonly", seed % 8 < 4 ? "true" : "false"}});

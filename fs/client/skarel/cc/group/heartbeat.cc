@@ -227,7 +227,8 @@ JoinGroupResponse GroupMember::Join(const JoinGroupDesc& desc,
   listenerId_ = response.memberid();
   joinedGroup_ = request.joindesc().groupid();
   ++joinServer_.epoch;
-  joinNews_.reset();
+  // He has just done what an older heartbeat asked for. An election may be the answer to this join.
+  if (joinNews_ && joinNews_->joinstatus() != LEADER_ELECTED) joinNews_.reset();
   if (!isLeaving_) joinCallback_.swap(callback);
   return response;
 }

@@ -16,7 +16,7 @@ int TopicRefresher::Register(Subscriber* who, Callback callback, const char* ver
   const auto step = [this] { Refresh(); };
   if (int err = thread_.started()
                     ? 0
-                    : listener_.StartLoop(&thread_, "TopicRefresher", period, true, step)) {
+                    : listener_.StartLoop(&thread_, "TopicWatcher", period, true, step)) {
     KTRACE(StreamsListener, Err, "Could not start topic refresher thread, err:%d", err);
     return err;
   }

@@ -1,0 +1,159 @@
+#include "fs/client/skarel/cc/listener/test_consumer.h"
+
+namespace kivo::fs::test {
+namespace {
+
+class Group : public ConsumerTest {
+ protected:
+  Group() { config.SetGroupId("g"); }
+
+  static void PollUntilHeHas(ListenerImpl& consumer, size_t count) {
+    PollUntil(consumer, [&](Polled&) { return NumAssigned(consumer) == count; });
+  }
+  size_t NumOwners() {
+    std::set<std::string> owners;
+    for (const auto& [id, owner] : streams.Owners(stream, "t", "g")) owners.insert(owner);
+    return owners.size();
+  }
+};
+
+TEST_F(Group, SharesATopicAndIsListed) {
+  streams.Configure(
+      [](auto& settings) { settings.refuseUnknownMembers = settings.emptyUnsubscriptions = true; });
+  config.SetClientId("a");
+  const Consumer a = Subscribed();
+  PollUntilHeHas(*a, 2);
+  EXPECT_EQ(TakeEvents(), (Texts{"-", "+t0t1"}));
+
+  cluster.Inject(kStreamServers, ListenerSubscrUpdateAckProc, Fault::Status(EIO), 3);
+  config.SetClientId("b");
+  const Consumer b = Subscribed();
+  PollUntil(*b, [&](Polled& polled) { return polled.Poll(*a), NumAssigned(*b) == 1; });
+  EXPECT_EQ(NumAssigned(*a), 1u);
+  EXPECT_EQ(a->CommitAll(true), 0);
+
+  uint32_t numGroups;
+  std::vector<AssignInfo> listed;
+  ASSERT_EQ(b->GetConsumerGroupListFromStream("/s", nullptr, -1, &numGroups, &listed), 0);
+  ASSERT_EQ(std::tuple(numGroups, listed.size()), std::tuple(1u, 1u));
+  EXPECT_EQ(std::tie(listed[0].topic, listed[0].groupId, listed[0].err), std::tuple("t", "g", 0));
+  EXPECT_EQ(std::set(listed[0].listeners.begin(), listed[0].listeners.end()),
+            (std::set<std::string>{"a", "b"}));
+  EXPECT_EQ(listed[0].listenerAssignment, (std::vector<std::vector<int32_t>>{{0}, {1}}));
+  ASSERT_EQ(b->GetConsumerGroupListFromStream("/s", "other", -1, &numGroups, &listed), 0);
+  EXPECT_TRUE(listed.empty());
+
+  ASSERT_EQ(a->Unsubscribe(), 0);
+  PollUntilHeHas(*a, 0);
+  PollUntilHeHas(*b, 2);
+  b->Close(kLongMs);  // and nobody polls for it
+  EXPECT_EQ(NumOwners(), 0u);
+  EXPECT_EQ(events.back(), "-t0t1");
+}
+
+TEST_F(Group, ATopicThatIsMadeAgainIsReadFromItsStart) {
+  ASSERT_EQ(config.SetAutoOffsetReset("latest"), 0);
+  Append(0, 5);
+  const Consumer consumer = Subscribed();
+  PollUntilHeHas(*consumer, 2);
+  Append(0, 1);
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(5, 6));
+  streams.DeleteTopic(stream, "t");
+  PollUntilHeHas(*consumer, 0);
+  streams.SetTopic(stream, "t", 2);
+  Append(0, 2);
+  EXPECT_EQ(Read(*consumer, 2).offsets(0), Range(0, 2));
+}
+
+TEST_F(Group, AWakeupLosesNoSubscription) {
+  const Consumer consumer = Subscribed();
+  consumer->Wakeup();
+  ListenerResultSet set(config);
+  EXPECT_EQ(consumer->Poll(&set, 0), EINTR);
+  PollUntilHeHas(*consumer, 2);
+}
+
+TEST_F(Group, AnExpelledMemberCannotUndoACommitOfHisSuccessor) {
+  Append(0, 3);
+  Append(1, 3);
+  const Consumer expelled = Open();
+  std::vector<int> results;
+  const auto commit = std::make_shared<OnRebalance>([&](bool isAssigned, FeedList feeds) {
+    if (isAssigned || feeds.empty()) return;
+    results.push_back(expelled->CommitFeeds(feeds, Offsets(feeds.size(), 1), {}, true));
+  });
+  ASSERT_EQ(expelled->SubscribeTopics(std::vector<StringRef>{"/s:t"}, commit), 0);
+  Read(*expelled, 6);
+  streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::milliseconds(1); });
+  cluster.Inject(kStreamServers, ListenerHeartbeatProc, Fault::Status(EIO), cluster.kAlways);
+  const Consumer successor = Subscribed();
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  Read(*successor, 6);
+  streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
+  successor->RefreshTopicSubscriptions();  // he may have been expelled too
+  Polled().Poll(*successor);
+  ASSERT_EQ(successor->CommitAll(true), 0);
+  cluster.Heal();
+
+  PollUntil(*expelled, [&](Polled& polled) { return polled.Poll(*successor), !results.empty(); });
+  EXPECT_EQ(results.at(0), ECANCELED);
+  for (const int id : {0, 1}) EXPECT_EQ(streams.Cursor(At(id), "g")->offset, 3);
+  expelled->Close(kLongMs);
+}
+
+TEST_F(Group, HeartbeatsGoOnDuringACallbackAndFollowTheTablet) {
+  UseAsyncCallbacks();
+  const Consumer consumer = Open();
+  const auto heard = std::make_shared<std::atomic<int>>(0);
+  std::atomic<bool> isDone = false;
+  const auto slow = std::make_shared<OnRebalance>([&](bool isAssigned, FeedList) {
+    if (!isAssigned || isDone) return;
+    cluster.tables().MoveTablet(stream, "");
+    const standin::Fid tablet = cluster.tables().TabletsOf(stream).front().fid;
+    const auto count = [heard, tablet](standin::Call& call) {
+      HeartbeatRequest request;
+      *heard += request.ParseFromString(call.request.message) &&
+                tablet.cinum == request.streamfids(0).cinum() &&
+                tablet.cid == request.streamfids(0).cid();
+    };
+    cluster.Inject(kStreamServers, ListenerHeartbeatProc, {0, count}, cluster.kAlways);
+    EXPECT_TRUE(Eventually([&] { return *heard > 3; }));
+    isDone = true;
+  });
+  ASSERT_EQ(consumer->SubscribeTopics(std::vector<StringRef>{"/s:t"}, slow), 0);
+  Polled().Poll(*consumer, 0);  // waits for the subscription
+  EXPECT_TRUE(isDone);
+  consumer->Close(kLongMs);
+}
+
+struct Joiner final : JoinCallback, std::enable_shared_from_this<Joiner> {
+  explicit Joiner(Consumer consumer) : consumer(std::move(consumer)) { desc.set_groupid("joined"); }
+  void Join() {
+    std::lock_guard lock(mutex);
+    const JoinGroupResponse reply = consumer->Join(desc, shared_from_this());
+    EXPECT_EQ(reply.joinstatus(), STATUS_OK);
+    desc.set_memberid(reply.memberid());
+  }
+  void OnJoin(const JoinGroupInfo& info) override { numMembers = info.members_size(); }
+  void OnRejoin(const JoinGroupInfo&) override { Join(); }
+
+  const Consumer consumer;
+  std::mutex mutex;
+  JoinGroupDesc desc;
+  std::atomic<int> numMembers = 0;
+};
+
+TEST_F(Group, ThoseWhoJoinHearOfEachOther) {
+  config.SetGroupId("");
+  EXPECT_EQ(Open()->Join({}, nullptr).joinstatus(), STREAM_UNAVAILABLE);
+  config.SetConsumerStream("/s");
+  const auto a = std::make_shared<Joiner>(Open()), b = std::make_shared<Joiner>(Open());
+  a->Join();
+  ASSERT_TRUE(Eventually([&] { return a->numMembers == 1; }));
+  cluster.tables().MoveTablet(stream, "");
+  b->Join();
+  EXPECT_TRUE(Eventually([&] { return a->numMembers == 2 && b->numMembers == 2; }));
+}
+
+}  // namespace
+}  // namespace kivo::fs::test

@@ -1,0 +1,97 @@
+#include "fs/client/skarel/cc/listener/test_consumer.h"
+
+namespace kivo::fs::test {
+namespace {
+
+using standin::StoredCursor;
+
+struct Outcome final : ListenerCommitCallback {
+  void OnCommitCompletion(std::span<const CommitEntry> entries, int32_t error) override {
+    if (then) then();
+    numEntries = entries.size();
+    err = error;
+  }
+  std::function<void()> then;
+  std::atomic<size_t> numEntries = 0;
+  std::atomic<int> err = -1;
+};
+
+class Commit : public ConsumerTest {
+ protected:
+  static std::pair<int64_t, std::string> Committed(ListenerImpl& consumer,
+                                                   const SkarelTopicFeed& feed) {
+    std::pair<int64_t, std::string> result;
+    if (int err = consumer.QueryCommitted(feed, &result.first, &result.second)) result.first = -err;
+    return result;
+  }
+  const std::shared_ptr<Outcome> outcome = std::make_shared<Outcome>();
+};
+
+TEST_F(Commit, StaysInMemoryWithoutAGroup) {
+  Append(0, 3);
+  const Consumer consumer = Subscribed();
+  Read(*consumer, 3);
+  ASSERT_EQ(consumer->CommitAll(false, outcome), 0);
+  EXPECT_EQ(std::tuple(outcome->err.load(), outcome->numEntries.load()), std::tuple(0, 1u));
+  EXPECT_EQ(Committed(*consumer, t0).first, 3);
+  EXPECT_EQ(Committed(*consumer, t1).first, -ENOMSG);
+  EXPECT_EQ(Committed(*consumer, {"/s", "t", 2}).first, -EINVAL);
+  ASSERT_EQ(Seek(*consumer, t0, 1), 0);
+  EXPECT_EQ(Committed(*consumer, t0).first, -ENOMSG);
+}
+
+TEST_F(Commit, AreStoredInTheirOrderAlsoAfterClose) {
+  config.SetGroupId("g");
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  outcome->then = [&] { EXPECT_EQ(consumer->CommitFeeds(first, Offsets{7}, {}, true), 0); };
+  ASSERT_EQ(consumer->CommitFeeds(both, Offsets{5, 5}, {}, false, outcome), 0);
+  ASSERT_TRUE(Eventually([&] { return outcome->err == 0; }));
+  EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 7);
+  EXPECT_FALSE(streams.Cursor(At(1), "g"));
+
+  cluster.Inject(kTableServers, cluster.kAny, Fault::Delay(std::chrono::milliseconds(50)));
+  for (int64_t offset = 30; offset > 0; --offset) {
+    const std::string text = "at " + std::to_string(offset);
+    ASSERT_EQ(consumer->CommitFeeds(first, Offsets{offset}, std::vector<StringRef>{text}, false),
+              0);
+  }
+  consumer->Close(kLongMs);
+  EXPECT_EQ(Committed(*Open(), t0), std::pair(int64_t{1}, std::string("at 1")));
+}
+
+TEST_F(Commit, TellsOfARowThatIsRefusedOrFenced) {
+  Append(0, 3);
+  Append(1, 3);
+  config.SetGroupId("g");
+  const Consumer consumer = Subscribed();
+  Read(*consumer, 6);
+
+  cluster.Inject(kTableServers, JsonUpdateAndGetProc, Fault::Status(EACCES));
+  EXPECT_EQ(consumer->CommitFeeds(both, Offsets{1, 1}, {}, true, outcome), EACCES);
+  EXPECT_EQ(outcome->err, EACCES);
+  EXPECT_EQ(Committed(*consumer, t0).first, -ENOMSG);
+  EXPECT_EQ(Committed(*consumer, t1).first, 1);
+
+  streams.SetCursor(At(1), "g", {2, 1000});
+  EXPECT_EQ(consumer->CommitAll(true), ECANCELED);
+  EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 3);
+  EXPECT_EQ(streams.Cursor(At(1), "g"), (StoredCursor{2, 1000}));
+  EXPECT_EQ(Position(*consumer, t1), 3);
+}
+
+TEST_F(Commit, ComesByItself) {
+  Append(0, 3);
+  config.SetGroupId("g");
+  config.SetAutoCommitEnabled(true);
+  config.SetAutoCommitIntervalMillis(0);
+  const Consumer consumer = Open(outcome);
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  Read(*consumer, 3);
+  EXPECT_TRUE(Eventually([&] { return Committed(*consumer, t0).first == 3 && outcome->err == 0; }));
+  consumer->Close(kLongMs);
+  EXPECT_TRUE(Eventually([&] { return outcome.use_count() == 1; }));
+}
+
+}  // namespace
+}  // namespace kivo::fs::test

@@ -1,0 +1,157 @@
+#include "fs/client/skarel/cc/listener/test_consumer.h"
+
+namespace kivo::fs::test {
+namespace {
+
+class Subscribe : public ConsumerTest {
+ protected:
+  static Texts Subscription(const ListenerImpl& consumer) {
+    Texts topics;
+    EXPECT_EQ(consumer.GetSubscriptionList(&topics), 0);
+    return topics;
+  }
+};
+
+TEST_F(Subscribe, FollowsATopicThroughItsLife) {
+  const Consumer consumer = Subscribed({"/s:t", "/kivo/standin/s:t", "/s:bad name", "s:t"});
+  EXPECT_EQ(Subscription(*consumer), Texts{"/s:t"});
+  EXPECT_EQ(TakeEvents(), (Texts{"-", "+t0t1"}));
+  Append(0, 2);
+  Read(*consumer, 2);
+
+  streams.SetTopic(stream, "t", 3);
+  consumer->RefreshTopicSubscriptions();
+  EXPECT_EQ(TakeEvents(), Texts{"+t0t1t2"});
+  cluster.Inject(kTableServers, cluster.kAny, Fault::Status(EIO), cluster.kAlways);
+  consumer->RefreshTopicSubscriptions();  // a row that can't be read says nothing
+  cluster.Heal();
+  EXPECT_EQ(TakeEvents(), Texts());
+  EXPECT_EQ(Position(*consumer, t0), 2);
+
+  streams.DeleteTopic(stream, "t");
+  consumer->RefreshTopicSubscriptions();
+  streams.SetTopic(stream, "t", 1);
+  Append(0, 1);
+  consumer->ScanUnknownTopics();
+  EXPECT_EQ(TakeEvents(), (Texts{"-t0t1t2", "+t0"}));
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(0, 1));
+
+  cluster.Inject(kTableServers, cluster.kAny, Fault::Status(EACCES), cluster.kAlways);
+  consumer->RefreshTopicSubscriptions();
+  Polled polled;
+  polled.Poll(*consumer);
+  EXPECT_EQ(polled.errors[0], std::vector{EACCES});
+  EXPECT_EQ(NumAssigned(*consumer), 0u);
+}
+
+TEST_F(Subscribe, FindsAStreamThatIsMadeAgain) {
+  config.SetMetadataMaxAgeMillis(10);
+  Append(0, 5);
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  Read(*consumer, 5);
+  stream = streams.AddStream("/s");
+  streams.SetTopic(stream, "t", 1);
+  Append(0, 2);
+  Polled polled = Read(*consumer, 2);
+  EXPECT_EQ(polled.offsets(0), Range(0, 2));
+  EXPECT_TRUE(polled.errors.empty());
+}
+
+TEST_F(Subscribe, TheThreeWaysExcludeEachOther) {
+  for (const char* topic : {"ta", "tb", "u"}) streams.SetTopic(stream, topic, 1);
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeRegex("/s:^t.*", "/s:tb", nullptr), 0);
+  EXPECT_EQ(consumer->SubscribeRegex("s:u", nullptr, nullptr), EINVAL);
+  EXPECT_EQ(consumer->SubscribeRegex("/s:u", "tb", nullptr), EINVAL);
+  EXPECT_EQ(consumer->SubscribeTopics({}, nullptr), EINVAL);
+  EXPECT_EQ(consumer->SubscribeFeeds(both, ListenerImpl::REPLACE), EINVAL);
+  streams.SetTopic(stream, "tc", 1);
+  consumer->RefreshTopicSubscriptions();
+  EXPECT_EQ(Subscription(*consumer), (Texts{"/s:t", "/s:ta", "/s:tc"}));
+  EXPECT_EQ(NumAssigned(*consumer), 4u);
+
+  ASSERT_EQ(consumer->Unsubscribe(), 0);
+  ASSERT_EQ(consumer->SubscribeFeeds(both, ListenerImpl::INCREMENTAL), 0);
+  ASSERT_EQ(consumer->UnsubscribeFeeds(first), 0);
+  consumer->RefreshTopicSubscriptions();
+  EXPECT_EQ(NumAssigned(*consumer), 1u);
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::INCREMENTAL), 0);
+  EXPECT_EQ(NumAssigned(*consumer), 2u);
+}
+
+TEST_F(Subscribe, ACallbackMaySeekListAndCloseButNotWaitForItself) {
+  Append(0, 5);
+  const Consumer consumer = Open();
+  const auto callback = std::make_shared<OnRebalance>([&](bool isAssigned, FeedList feeds) {
+    if (feeds.empty()) return;
+    ListenerResultSet set(config);
+    EXPECT_EQ(consumer->Poll(&set, 0), EDEADLK);
+    EXPECT_EQ(consumer->Unsubscribe(), EDEADLK);
+    EXPECT_EQ(NumAssigned(*consumer), 2u);
+    if (!isAssigned) return consumer->Close(kLongMs);
+    EXPECT_EQ(Subscription(*consumer), Texts{"/s:t"});
+    EXPECT_EQ(Seek(*consumer, t0, 3), 0);
+  });
+  ASSERT_EQ(consumer->SubscribeTopics(std::vector<StringRef>{"/s:t"}, callback), 0);
+  EXPECT_EQ(Read(*consumer, 2).offsets(0), Range(3, 5));
+  EXPECT_EQ(consumer->Unsubscribe(), 0);
+  EXPECT_EQ(callback.use_count(), 1);
+}
+
+TEST_F(Subscribe, TopicsAreListedAndCounted) {
+  streams.SetTopic(stream, "gone", 3);
+  streams.DeleteTopic(stream, "gone");
+  config.SetConsumerStream("/s");
+  const Consumer consumer = Open();
+  const std::pair<const char*, Texts> cases[] = {
+      {nullptr, {"/s:gone", "/s:t"}}, {"/s:g.*", {"/s:gone"}}, {"t", {"/s:t"}}, {"/s:x", {}}};
+  for (const auto& [name, expected] : cases) {
+    std::vector<ListenerImpl::TopicInfo> topics;
+    ASSERT_EQ(consumer->GetTopicsFromStream(name, &topics), 0);
+    Texts names;
+    for (const auto& [fullName, count] : topics) {
+      names.push_back(fullName);
+      EXPECT_EQ(consumer->FeedCount(fullName), count);
+    }
+    EXPECT_EQ(names, expected);
+  }
+  EXPECT_EQ(consumer->FeedCount("/s:t"), 2);
+  EXPECT_EQ(consumer->FeedCount("/s:none"), -ENOENT);
+  EXPECT_EQ(consumer->FeedCount("/s:a b"), -1);
+}
+
+struct Reports final : TopicRefresherCallback {
+  void DoUpdateTopicsCallback(FeedList topics) override {
+    std::lock_guard lock(mutex);
+    all += '[';
+    for (auto* one : topics)
+      all += std::string(one->topicName()) + std::to_string(one->topicFeedID());
+    all += ']';
+  }
+  bool Are(const char* expected) {
+    std::lock_guard lock(mutex);
+    return all == expected;
+  }
+  std::mutex mutex;
+  std::string all;
+};
+
+TEST_F(Subscribe, RefreshersTellOfChangesOnly) {
+  config.SetMetadataMaxAgeMillis(2);
+  const Consumer consumer = Open();
+  const auto ofRegex = std::make_shared<Reports>(), ofList = std::make_shared<Reports>();
+  ASSERT_EQ(consumer->TopicRefresherRegex("/s:[tu]", nullptr, ofRegex), 0);
+  EXPECT_EQ(consumer->TopicRefresherRegex("/s:t", "bad", nullptr), EINVAL);
+  ASSERT_EQ(consumer->TopicRefresherList(std::vector<StringRef>{"/s:t", "/s:u"}, ofList), 0);
+  ASSERT_TRUE(Eventually([&] { return ofRegex->Are("[t0]") && ofList->Are("[t2]"); }));
+  cluster.Inject(kTableServers, cluster.kAny, Fault::Status(EIO), 6);
+  streams.SetTopic(stream, "u", 5);
+  ASSERT_TRUE(Eventually([&] { return ofRegex->Are("[t0][t0u0]") && ofList->Are("[t2][t2u5]"); }));
+  streams.DeleteTopic(stream, "t");
+  EXPECT_TRUE(
+      Eventually([&] { return ofRegex->Are("[t0][t0u0][u0]") && ofList->Are("[t2][t2u5][u5]"); }));
+}
+
+}  // namespace
+}  // namespace kivo::fs::test

@@ -1,0 +1,354 @@
+// Consumers against what the stand-in has stored. SEED repeats a run as far as threads allow;
+// RECORDS and STEPS set its size.
+
+#include <random>
+
+#include "fs/client/skarel/cc/admin/admin.h"
+#include "fs/client/skarel/cc/listener/test_consumer.h"
+#include "testing/seal.h"
+
+namespace kivo::fs::test {
+namespace {
+
+using std::chrono::milliseconds;
+
+int Setting(const char* name, int usual) { return getenv(name) ? atoi(getenv(name)) : usual; }
+
+class Model : public ConsumerTest, public testing::WithParamInterface<bool> {
+ protected:
+  static constexpr int kServers = 3;
+
+  explicit Model(std::string serverKey = {})
+      : ConsumerTest({.servers = kServers, .replicas = 2, .serverKey = std::move(serverKey)}) {
+    config.SetGroupId("g");
+  }
+  void TearDown() override {
+    if (HasFailure()) fprintf(stderr, "SEED=%d\n", seed);
+  }
+  int Below(int limit) { return random() % limit; }
+
+  const int seed = Setting("SEED", std::random_device()() >> 1);
+  std::mt19937 random{static_cast<uint32_t>(seed)};
+};
+
+// ---- From the producer to the second consumer. The parameter makes the stream wire-secure.
+
+struct Whole : Model {
+  Whole() : Model(GetParam() ? standin::RandomBytes(standin::kKeySize) : "") {}
+};
+
+TEST_P(Whole, WhatIsSentIsReadAndASuccessorGoesOn) {
+  constexpr int kPartitions = 16;
+  const auto admin = SkarelAdmin::GetAdmin(nullptr);
+  const SkarelStreamDescriptor descriptor;
+  if (GetParam()) streams.AddStream("/made", {.partitions = kPartitions, .wireSecure = true});
+  ASSERT_EQ(GetParam() ? 0 : admin->CreateStream("/made", &descriptor), 0);
+  ASSERT_EQ(admin->CreateTopic("/made:t", kPartitions, CreateTime), 0);
+  std::deque<SkarelTopicFeed> feeds;
+  for (int id = 0; id < kPartitions; ++id) feeds.emplace_back("/made", "t", id);
+
+  const size_t numRecords = Setting("RECORDS", 20'000);
+  std::deque<TestRecord> records;
+  std::map<int, std::vector<StreamMessage>> sent;
+  SkarelConfig inOrder;
+  inOrder.SetParallelFlushers(false);
+  const Producer producer(SkarelProducer::GetProducer(&inOrder));
+  for (size_t i = 0; i < numRecords; ++i) {
+    const int id = Below(kPartitions);
+    StreamMessage message{.key = std::string(Below(3), 'k'),
+                          .value = std::string(Below(Below(500) ? 100 : 40'000), 'a' + i % 26),
+                          .time = 1'000'000 + Below(1000),
+                          .offset = std::ssize(sent[id])};
+    for (int n = Below(10) - 7; n > 0; --n) message.headers.emplace_back("h", message.key);
+    ASSERT_EQ(records.emplace_back(&feeds[id], message).SendWith(producer.get()), 0);
+    sent[id].push_back(std::move(message));
+  }
+  ASSERT_EQ(producer->Flush(), 0);
+
+  config.SetAutoCommitEnabled(true);
+  Consumer consumer = Subscribed({"/made:t"});
+  Polled polled = Read(*consumer, numRecords / 2);
+  consumer->Close(kLongMs);
+  for (auto& [id, messages] : polled.messages) {
+    for (StreamMessage& message : messages) {
+      ASSERT_EQ(std::exchange(message.producer, ""), producer->config().clientId());
+    }
+  }
+  consumer = Subscribed({"/made:t"});
+  while (polled.count < numRecords) {
+    auto* set = OneMessageListenerResultSet::New(config);
+    ASSERT_EQ(consumer->Poll(set, kLongMs), 0);
+    ASSERT_EQ(set->EncodeCResultSet().size(), 1u);
+    polled.Add(*set);
+    set->DecRefCount();
+  }
+  EXPECT_TRUE(polled.errors.empty());
+  EXPECT_TRUE(polled.messages == sent);
+}
+
+INSTANTIATE_TEST_SUITE_P(Consumer, Whole, testing::Bool());
+
+// ---- One consumer in a restless cluster. With the parameter his budget is always spent.
+
+class Restless : public Model {
+ protected:
+  struct Expected {
+    std::vector<bool> mayBeGone;  // for each offset
+    int64_t position = 0;
+    bool paused = false;
+  };
+
+  static std::string ValueAt(int life, int64_t offset) {
+    return std::to_string(life) + ' ' + std::to_string(offset) +
+           std::string(offset % 7 == 0 ? 3000 : 0, '.');
+  }
+  void Send(int id, int count) {
+    std::vector<bool>& offsets = model[id].mayBeGone;
+    std::vector<StreamMessage> messages;
+    for (; count > 0; --count, offsets.push_back(false)) {
+      messages.push_back({.value = ValueAt(life, offsets.size())});
+    }
+    streams.Append(At(id), messages);
+  }
+  void PollAndCheck() {
+    config.SetMaxPollRecords(Below(2) ? -1 : 1 + Below(100));
+    ListenerResultSet set(config);
+    ASSERT_EQ(consumer->Poll(&set, Below(3)), 0);
+    Polled polled;
+    polled.Add(set);
+    ASSERT_TRUE(polled.errors.empty()) << polled.errors.begin()->second.front();
+    for (const auto& [id, messages] : polled.messages) {
+      Expected& expected = model[id];
+      ASSERT_FALSE(expected.paused);
+      for (const StreamMessage& message : messages) {
+        ASSERT_GE(message.offset, expected.position);
+        ASSERT_EQ(message.value, ValueAt(life, message.offset));
+        for (; expected.position < message.offset; ++expected.position) {
+          ASSERT_TRUE(expected.mayBeGone[expected.position]) << id << " at " << expected.position;
+        }
+        ++expected.position;
+      }
+    }
+  }
+  void ReadAll() {
+    for (int id = 0; id < std::ssize(model); ++id) {
+      SetPaused(id, false);
+      Send(id, 1);
+    }
+    const auto isRead = [](const Expected& one) {
+      return one.position == std::ssize(one.mayBeGone);
+    };
+    ASSERT_TRUE(Eventually([&] {
+      PollAndCheck();
+      return HasFailure() || std::ranges::all_of(model, isRead);
+    }));
+  }
+  void SetPaused(int id, bool paused) {
+    const SkarelTopicFeed feed("/s", "t", id), *const feeds[] = {&feed};
+    ASSERT_EQ(paused ? consumer->Pause(feeds) : consumer->Resume(feeds), 0);
+    model[id].paused = paused;
+  }
+  void ChangeTopic(int numPartitions, bool anew) {
+    if (anew) {
+      streams.DeleteTopic(stream, "t");
+      model.clear();
+      ++life;
+    }
+    streams.SetTopic(stream, "t", numPartitions);
+    model.resize(numPartitions);
+    consumer->RefreshTopicSubscriptions();
+    ASSERT_EQ(NumAssigned(*consumer), model.size());
+  }
+
+  void Use(int id) {
+    Expected& expected = model[id];
+    const int64_t end = expected.mayBeGone.size(), somewhere = Below(end + 1);
+    const SkarelTopicFeed feed("/s", "t", id);
+    switch (Below(12)) {
+      case 0:
+        expected.position = Below(4) ? std::max(somewhere, end - 300) : end;
+        expected.paused = false;
+        ASSERT_EQ(Seek(*consumer, feed, expected.position < end ? expected.position : INT64_MAX),
+                  0);
+        break;
+      case 1:
+        return SetPaused(id, Below(2));
+      case 2:
+        // One whose reply is lost fails.
+        if (consumer->CommitAll(true) == 0 && expected.position > 0) {
+          ASSERT_EQ(streams.Cursor(At(id), "g").value().offset, expected.position);
+        }
+        break;
+      case 3:
+        std::fill_n(expected.mayBeGone.begin(), somewhere / 2, true);
+        return streams.Expire(At(id), somewhere / 2);
+      case 4:
+        std::fill_n(expected.mayBeGone.begin() + somewhere, std::min<int64_t>(5, end - somewhere),
+                    true);
+        return streams.Compact(At(id),
+                               [&](int64_t at) { return at < somewhere || at >= somewhere + 5; });
+      default:
+        Send(id, 1 + Below(Below(4) ? 3 : 150));
+    }
+  }
+  void Disturb(int id) {
+    standin::ScriptedPeer& server = cluster.server(Below(kServers));
+    switch (Below(10)) {
+      case 0:
+        cluster.tables().Split(stream,
+                               streams.KeyOf(At(id), Below(model[id].mayBeGone.size() + 1)));
+        break;
+      case 1:
+        cluster.tables().MoveTablet(stream, Below(4) ? streams.KeyOf(At(id)) : "");
+        break;
+      case 2:
+        return cluster.tables().Stir(random);
+      case 3:
+        server.StopAndWait();
+        return server.Start();
+      case 4:
+        return ChangeTopic(Below(4) ? std::min<int>(model.size() + 1, 8) : model.size(),
+                           Below(8) == 0);
+      case 5:
+        return ReadAll();
+      case 6:
+        return cluster.Inject(kStreamServers, MessageFetchProc, Fault::Drop());
+      default:
+        const auto letOthersPass = [time = milliseconds(Below(20))](standin::Call& call) {
+          if (!call.holding) call.Hold(time, [](standin::Call&) {});
+        };
+        cluster.Inject(kStreamServers, MessageFetchProc, {0, letOthersPass}, 3);
+    }
+  }
+
+  Consumer consumer;
+  std::vector<Expected> model{2};
+  int life = 0;  // of the topic
+};
+
+TEST_P(Restless, EachPollGoesOnAtThePosition) {
+  if (GetParam()) config.SetBufferMaxSize(10'000);
+  std::deque<SkarelTopicFeed> feeds;
+  std::vector<const SkarelTopicFeed*> all;
+  for (int id = 0; id < 8; ++id) all.push_back(&feeds.emplace_back("/s", "t", id));
+  consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(all, ListenerImpl::REPLACE), 0);
+  for (int step = Setting("STEPS", 1000); step > 0 && !HasFailure(); --step) {
+    Use(Below(model.size()));
+    if (Below(4) == 0) Disturb(Below(model.size()));
+    PollAndCheck();
+  }
+  ReadAll();
+}
+
+INSTANTIATE_TEST_SUITE_P(Consumer, Restless, testing::Bool());
+
+// ---- A group whose members come and go. With the parameter the write queue calls them back.
+
+class Members : public Model {
+ protected:
+  static constexpr int kPartitions = 6;
+
+  struct Member {
+    Consumer consumer;
+    std::string name;
+    std::jthread thread = {};
+  };
+
+  Members() {
+    streams.SetTopic(stream, "t", kPartitions);
+    if (GetParam()) UseAsyncCallbacks();
+  }
+
+  void Rebalanced(Member* member, bool isAssigned, FeedList feeds) {
+    if (!isAssigned) {
+      const int err = member->consumer->CommitAll(/*sync=*/member->name.back() % 2);
+      EXPECT_TRUE(err == 0 || mayBeExpelled) << err;
+    }
+    std::lock_guard lock(mutex);
+    for (const SkarelTopicFeed* feed : feeds) {
+      int& count = holders[feed->topicFeedID()];
+      count += isAssigned ? 1 : -1;
+      EXPECT_TRUE(count <= 1 || mayBeExpelled) << "two hold " << feed->topicFeedID();
+    }
+  }
+  void Join() {
+    Member* const member = &members.emplace_back(Member{Open(), std::to_string(++numJoined)});
+    const auto callback = std::make_shared<OnRebalance>(
+        [this, member](bool isAssigned, FeedList feeds) { Rebalanced(member, isAssigned, feeds); });
+    ASSERT_EQ(member->consumer->SubscribeTopics(std::vector<StringRef>{"/s:t"}, callback), 0);
+    member->thread = std::jthread([this, member] {
+      for (ListenerResultSet set(config); member->consumer->Poll(&set, kLongMs) == 0; set.Clear()) {
+        Polled polled;
+        polled.Add(set);
+        std::lock_guard lock(mutex);
+        for (const auto& [id, messages] : polled.messages) {
+          for (const StreamMessage& message : messages) ++seen[{id, message.offset}];
+        }
+      }
+    });
+  }
+  void CloseOne() {
+    const auto member = std::next(members.begin(), Below(members.size()));
+    member->consumer->Close(kLongMs);
+    members.erase(member);
+  }
+  // The server hears nothing of one member, until it has expelled him.
+  void SilenceOne() {
+    const auto owners = streams.Owners(stream, "t", "g");
+    if (owners.empty()) return;
+    const auto drop = [victim = owners.begin()->second](standin::Call& call) {
+      if (call.request.message.find(victim) == std::string::npos) return;
+      call.delivery.delay = milliseconds(150);
+    };
+    cluster.Inject(kStreamServers, ListenerHeartbeatProc, {0, drop}, 2 * members.size());
+    std::this_thread::sleep_for(milliseconds(150));
+  }
+
+  void Run() {
+    size_t numSent = 0;
+    Join();
+    for (int step = Setting("STEPS", 150); step > 0 && !HasFailure(); --step) {
+      const int count = 1 + Below(20);
+      Append(Below(kPartitions), count);
+      numSent += count;
+      std::this_thread::sleep_for(milliseconds(Below(15)));
+      const int choice = Below(20);
+      if (choice < 3 && members.size() < 4) Join();
+      if (choice >= 3 && choice < 6 && members.size() > 1) CloseOne();
+      if (choice == 6) cluster.tables().MoveTablet(stream, "");
+      if (choice == 7 && mayBeExpelled) SilenceOne();
+    }
+    streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
+    EXPECT_TRUE(Eventually([&] {
+      std::lock_guard lock(mutex);
+      return seen.size() == numSent;
+    }));
+    while (!members.empty()) CloseOne();
+  }
+
+  bool mayBeExpelled = false;
+  int numJoined = 0;
+  std::list<Member> members;
+  std::mutex mutex;  // guards what follows
+  std::map<int, int> holders;
+  std::map<std::pair<int, int64_t>, int> seen;  // how often
+};
+
+TEST_P(Members, WhoCommitWhenRevokedSeeEachMessageOnce) {
+  Run();
+  for (const auto& [message, times] : seen) {
+    ASSERT_EQ(times, 1) << message.first << " at " << message.second;
+  }
+}
+
+TEST_P(Members, WhoFallSilentLeaveNoGap) {
+  mayBeExpelled = true;
+  streams.Configure([](auto& settings) { settings.memberTimeout = milliseconds(80); });
+  Run();
+}
+
+INSTANTIATE_TEST_SUITE_P(Consumer, Members, testing::Bool());
+
+}  // namespace
+}  // namespace kivo::fs::test
