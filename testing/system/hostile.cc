@@ -486,7 +486,13 @@ int main(int argc, char** argv) {
   int numCalls = 0, numGood = 0;
   for (const auto& user : users) {
     while (const char* doing = user->doing()) {
+      // A location service that puts off the list of its servers is asked until it tells.
+      const auto lists = [&] { return cluster.calls(2345, 5); };
+      const uint64_t before = lists();
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      if (lists() > before && Clock::now() - user->since() > std::chrono::seconds(10)) {
+        damage.Set(0, false);
+      }
       if (Clock::now() - user->since() > kLongestCall) Fail(doing, "does not return");
       // Busy rows, busy gateways and moving tablets are waited for as long as it takes.
       if ((doing == kTableCall || doing == kTierCall) &&
