@@ -13,6 +13,7 @@ PKG_CONFIG_PATH=$(dirname "$(find "$prefix" -name KivoClient.pc)")
 export PKG_CONFIG_PATH
 "${compile[@]}" "$program" -o "$prefix/program" $(pkg-config --cflags --libs KivoClient)
 "${compile[@]}" "$sources/examples/tables.c" -o "$prefix/tables" $(pkg-config --cflags --libs KivoClient)
+"${compile[@]}" "$sources/examples/streams.c" -o "$prefix/streams" $(pkg-config --cflags --libs KivoClient)
 libdir=$(pkg-config --variable=libdir KivoClient)
 [[ $(LD_LIBRARY_PATH=$libdir ldd "$prefix/program") == *"=> $libdir/libKivoClient.so"* ]]
 
