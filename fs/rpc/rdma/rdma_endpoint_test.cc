@@ -71,7 +71,8 @@ TEST(EndPoint, PairsVectors) {
 TEST(Device, KnowsItsInterfaces) {
   for (const char* name : {"ib1", "ib1:0", "ib1.8001"}) EXPECT_TRUE(IsInterfaceOf("ib1", name));
   for (const char* name : {"ib10", "ib", "xib1", ""}) EXPECT_FALSE(IsInterfaceOf("ib1", name));
-  EXPECT_FALSE(IsInterfaceOf("", ""));
+  EXPECT_TRUE(CanUseSameRdmaDevice(INADDR_LOOPBACK, INADDR_LOOPBACK));
+  EXPECT_FALSE(CanUseSameRdmaDevice(1, 1));  // on no interface
 }
 
 }  // namespace
