@@ -36,7 +36,7 @@ RdmaBufferPool* RdmaBufferPools::AllocateRdmaBufferPool() {
                    : mmap(nullptr, RdmaBufferPool::getPoolSize(), PROT_READ | PROT_WRITE,
                           MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   if (data == MAP_FAILED) {
-    RDMA_TRACE(1, "Failed to AllocateRdmaBufferPool");
+    RDMA_TRACE(Err, "Failed to AllocateRdmaBufferPool");
     return nullptr;
   }
   return all_.emplace_back(std::make_unique<RdmaBufferPool>(data)).get();
