@@ -1,5 +1,6 @@
 // NFS version 3 (RFC 1813) over one directory of files in memory, whose sizes and times are fixed:
-// enough to be mounted, listed, read and overwritten. A file's handle is its name, the directory's is
+// enough to be mounted, listed, read and overwritten. A file's handle is its name, the directory's
+// is
 // "/", and every other names the first file.
 #pragma once
 
@@ -49,7 +50,8 @@ class NfsProgram final : public RpcProgram {
     uint64_t id;
     std::span<char> bytes;
   };
-  // All entries of the directory, as a reply carries them. An entry's cookie is the next one's index.
+  // All entries of the directory, as a reply carries them. An entry's cookie is the next one's
+  // index.
   struct Listing {
     char* entries;
     std::vector<size_t> starts;  // and the end

@@ -93,8 +93,8 @@ bool OncConnection::Prepare(RdmaDevice* device) {
     RDMA_TRACE(Err, "Failed to register mr for rdmaBufferPool addr:%llx", Hex(base));
     return false;
   }
-  RDMA_TRACE(Debug, "DevId %d rq buffer pool mrBase :%llx, mrSize:%zu, mr:%llx,key:%u\n", dev->devId,
-             Hex(base), pool_->getPoolSize(), Hex(mr_.get()), mr_->lkey);
+  RDMA_TRACE(Debug, "DevId %d rq buffer pool mrBase :%llx, mrSize:%zu, mr:%llx,key:%u\n",
+             dev->devId, Hex(base), pool_->getPoolSize(), Hex(mr_.get()), mr_->lkey);
   if (!OncRdmaPublishCredits()) return false;
 
   rdma_conn_param param = {};
@@ -140,8 +140,8 @@ void OncConnection::Received([[maybe_unused]] void* tag, uint32_t length) {
                RDMA_IP(std::get<0>(key)), std::get<1>(key));
     return RdmaDisconnect();
   }
-  OncExchange::OncRdmaDataArrived(std::static_pointer_cast<OncConnection>(shared_from_this()), sock_,
-                                  std::move(call), length, std::move(reply));
+  OncExchange::OncRdmaDataArrived(std::static_pointer_cast<OncConnection>(shared_from_this()),
+                                  sock_, std::move(call), length, std::move(reply));
 }
 
 uint32_t OncConnection::Answered() {
@@ -160,8 +160,8 @@ bool OncConnection::OncRdmaPublishCredits() {
 bool OncConnection::OncRdmaPublishOneCredit() {
   RdmaBuffer buffer = pool_->getRdmaBuffer();
   if (!buffer) {
-    RDMA_TRACE(Err, "RdmaServer iid:%d qid:%d cm_id:%llx failed to get buffer from pool", server.iid,
-               server.qid, Hex(qp.id()));
+    RDMA_TRACE(Err, "RdmaServer iid:%d qid:%d cm_id:%llx failed to get buffer from pool",
+               server.iid, server.qid, Hex(qp.id()));
     return false;
   }
   RDMA_TRACE(Debug, "RdmaServer iid:%d qid:%d cm_id:%llx posting rdmaBuf:%llx in rq", server.iid,

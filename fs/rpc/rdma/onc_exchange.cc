@@ -201,7 +201,8 @@ void OncExchange::OncRdmaWrite(int) {
   err ? WriteDone(err) : Post(Call<&OncExchange::WriteDone>);
 }
 
-// The message is made only now: it overwrites the reply buffer, from which the writes may have read.
+// The message is made only now: it overwrites the reply buffer, from which the writes may have
+// read.
 void OncExchange::WriteDone(int err) {
   if (transfer_.refused) RDMA_TRACE(Err, "Rdma Write failed WA:%llx", Hex(this));
   if (err) RDMA_TRACE(Err, "Rdma write failed wa:%llx", Hex(this));

@@ -14,8 +14,9 @@ namespace kivo::fs {
 class IovCursor;
 class OncConnection;
 
-// The engine has it as `recvRdmaWA` while the program works on the call; each of the table's entries
-// passes it to the RDMA thread. Any number of reads, one after the other, and then one answer.
+// The engine has it as `recvRdmaWA` while the program works on the call; each of the table's
+// entries passes it to the RDMA thread. Any number of reads, one after the other, and then one
+// answer.
 class OncExchange {
  public:
   using Vectors = std::span<const iovec>;
@@ -27,7 +28,8 @@ class OncExchange {
   // The table's entries, from any thread. `done` runs on the RDMA thread, with 0 or
   //   -1        the connection has ended since the call came
   //   EMSGSIZE  the reply is too large for the way that the call offers (see PlanReply)
-  //   EFAULT    a vector for a chunk lies neither in the registered memory nor in the call's buffers
+  //   EFAULT    a vector for a chunk lies neither in the registered memory nor in the call's
+  //   buffers
   // or the error of a transfer, which ends the connection.
 
   // What the call's read chunks do not fill is zeroed.

@@ -1,5 +1,5 @@
-// The memory in which an ONC connection receives its calls and builds its replies. All of this lives
-// on the RDMA queue; nothing locks.
+// The memory in which an ONC connection receives its calls and builds its replies. All of this
+// lives on the RDMA queue; nothing locks.
 #pragma once
 
 #include <cstdint>

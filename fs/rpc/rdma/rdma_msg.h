@@ -1,5 +1,5 @@
-// The header in front of every ONC message on an RDMA connection (RPC over RDMA version 1, RFC 5666),
-// and the choice of the way that a reply takes. Nothing here touches a device.
+// The header in front of every ONC message on an RDMA connection (RPC over RDMA version 1, RFC
+// 5666), and the choice of the way that a reply takes. Nothing here touches a device.
 //
 // As peers rely on: the version, type and position words of a call are not looked at.
 #pragma once
@@ -63,9 +63,9 @@ struct ReplyPlan {
   uint32_t headerSize = sizeof(rdma_msg);
 };
 
-// The reply's first vector is its ONC header, the others are its data. The data goes into the call's
-// write chunk; else all goes into its reply chunk; else all goes inline. EMSGSIZE when it is too
-// much for that way.
+// The reply's first vector is its ONC header, the others are its data. The data goes into the
+// call's write chunk; else all goes into its reply chunk; else all goes inline. EMSGSIZE when it is
+// too much for that way.
 [[nodiscard]] int PlanReply(const CallHeader& call, std::span<const iovec> reply, ReplyPlan* plan);
 
 // These write a whole message and return its length. The reply's vectors may lie in `out`.

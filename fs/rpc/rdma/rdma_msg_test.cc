@@ -82,8 +82,8 @@ TEST(OncHeader, RepliesTakeTheWayThatTheCallOffers) {
       {three + kNone, 100, 3001, tooLarge, 0},
       {three + kNone, 4029, 1500, tooLarge, 0},
       {three + Chunk({200}), 100, 0, Words{RDMA_NOMSG, 0, 0} + Chunk({100}), 0},
-      {kNone + Chunk({4096, 0, 4096, 9}), 100, 4900, Words{RDMA_NOMSG, 0, 0} + Chunk({4096, 0, 904}),
-       0},
+      {kNone + Chunk({4096, 0, 4096, 9}), 100, 4900,
+       Words{RDMA_NOMSG, 0, 0} + Chunk({4096, 0, 904}), 0},
       {kNone + Chunk({99}), 100, 0, tooLarge, 0},
   };
   std::vector<uint8_t> source(6000);
