@@ -74,7 +74,7 @@ class QueuePair : public ListNode<struct PolledByServer> {
   using Transfers = List<RdmaTransfer, OnQueuePair>;
 
   void PostWaiting();
-  bool TakeCompletions();
+  bool TakeCompletions();  // false: there may be more
   void DispatchRdmaEvent(const ibv_wc& wc);
   void Count(uint64_t in, uint64_t out);
   void KeepPolling();
@@ -85,7 +85,8 @@ class QueuePair : public ListNode<struct PolledByServer> {
   rdma_cm_id* id_ = nullptr;
   Verbs<ibv_cq> cq_;
   ibv_qp_cap cap_ = {};
-  bool armed_ = false;
+  bool receives_ = false;  // something may complete without a transfer
+  bool armed_ = false;     // the next completion sends an event
   Clock::time_point pollUntil_;
 
   Transfers waiting_;  // of which the first may be posted in part

@@ -43,7 +43,7 @@ bool SetNonBlocking(int fd);
 class RdmaDevice final : public RdmaChannel {
  public:
   // False, after a log line, when the device is of no use.
-  bool Init(RdmaServer* server, ibv_device* device, uint32_t ipIn, uint32_t devIdIn);
+  bool Init(RdmaServer* server, uint32_t ipIn, uint32_t devIdIn);
 
   uint32_t ip = 0;
   uint32_t devId = 0;

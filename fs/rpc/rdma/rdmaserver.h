@@ -51,7 +51,8 @@ class RdmaServer final : private RdmaChannel {
   bool isOnc() const { return rdmaAttrs.port_type == PT_ONC; }
   RpcServer& rpcServer() const;
   RdmaStats& stats() const;  // of the instance
-  rdma_event_channel* eventChannel() const { return ech_.get(); }
+  // An id that reports on its channel; null after a log line.
+  Verbs<rdma_cm_id> CreateId() const;
 
   static constexpr int qid = GlobalDispatch::CpuQ_Rdma;
   static constexpr uint64_t rdmaEpoch = 1;
