@@ -2,11 +2,11 @@
 
 #include <arpa/inet.h>
 #include <fcntl.h>
+#include <poll.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <thread>
 
 #include "testing/onc/xdr.h"
 #include "testing/rdma_network.h"
@@ -145,7 +145,9 @@ int RdmaClient::Await(Condition holds) {
     if (Poll()) continue;
     if (broken_) return ECONNRESET;
     if (steady_clock::now() > limit) return ETIMEDOUT;
-    std::this_thread::sleep_for(50us);
+    pollfd events = {channel_->fd, POLLIN, 0};
+    const timespec nap = {0, connected_ ? 200'000 : 100'000'000};  // completions wake nobody
+    ppoll(&events, 1, &nap, nullptr);
   }
   return 0;
 }
@@ -155,6 +157,7 @@ int RdmaClient::Expect(rdma_cm_event_type type) {
   if (err) return err == ECONNRESET ? ECONNREFUSED : err;  // a rejection flushes the receives
   const bool expected = events_.front() == type;
   events_.pop_front();
+  connected_ = type == RDMA_CM_EVENT_ESTABLISHED;
   return expected ? 0 : ECONNREFUSED;
 }
 

@@ -82,7 +82,7 @@ class RdmaClient {
   std::deque<rdma_cm_event_type> events_;
   std::deque<std::string> messages_;
   size_t sent_ = 0, completed_ = 0;
-  bool broken_ = false;
+  bool connected_ = false, broken_ = false;
 };
 
 }  // namespace kivo::fs::standin
