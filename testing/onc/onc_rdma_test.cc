@@ -374,7 +374,8 @@ TEST_F(RdmaOnc, AThousandConnectionsLeaveNothingBehind) {
   ExpectServed(first);
   ASSERT_TRUE(Soon([&] { return nfs_->ended == 1; }));
   const std::string before = Resources();
-  for (int i = 0; i < 1000; i++) {
+  const char* rounds = getenv("KIVO_TEST_RECONNECTIONS");
+  for (int i = 0; i < (rounds ? atoi(rounds) : 1000); i++) {
     RdmaClient client({.receives = 1, .memory = 4096, .sends = 2});
     ASSERT_EQ(client.Connect(kPort), 0) << i;
     if (i % 3) ExpectServed(client);
