@@ -84,17 +84,23 @@ class RdmaOnc : public OncHost {
     ASSERT_EQ(Resources(), before);
   }
 
-  // The admin program's listing of the bindings of ONC clients.
+  // The admin program's listing of the ONC clients that are connected.
   std::vector<RpcConnectionInfo> Bindings() {
     QueryBindingsRequest request;
     request.set_verbose(true);
     request.set_host(kivo::testing::RdmaIp());
-    QueryBindingsResponse reply;
-    EXPECT_EQ(FrameClient(port_).Call(RpcAdminServerProgramId, QueryBindingProc, request, &reply),
-              0);
+    constexpr int kConnected = 2;
+    FrameClient admin(port_);
     std::vector<RpcConnectionInfo> found;
-    for (const RpcConnectionInfo& info : reply.connections())
-      if (info.rdmaport()) found.push_back(info);
+    QueryBindingsResponse page;
+    do {
+      request.set_start(page.start());
+      page.Clear();
+      EXPECT_EQ(admin.Call(RpcAdminServerProgramId, QueryBindingProc, request, &page), 0);
+      EXPECT_EQ(page.status(), 0);
+      for (const RpcConnectionInfo& info : page.connections())
+        if (info.rdmaport() && info.state() == kConnected) found.push_back(info);
+    } while (page.hasmore());
     return found;
   }
 };
@@ -384,7 +390,8 @@ TEST_F(RdmaOnc, AThousandConnectionsLeaveNothingBehind) {
     }
   }
   ExpectResources(before);
-  EXPECT_TRUE(Soon([&] { return Bindings().size() == 1 && Contexts() == 0; }));
+  EXPECT_EQ(Bindings().size(), 1u);
+  EXPECT_TRUE(Soon([&] { return Contexts() == 0; }));
   EXPECT_LT(pools(), 100);
   ExpectServed(first);
 }
