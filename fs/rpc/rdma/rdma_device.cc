@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <glob.h>
+#include <ifaddrs.h>
 #include <net/if.h>
 #include <sys/ioctl.h>
 #include <sys/resource.h>
@@ -102,6 +103,21 @@ bool IsInterfaceOf(std::string_view device, std::string_view name) {
   if (device.empty() || !name.starts_with(device)) return false;
   name.remove_prefix(device.size());
   return name.empty() || name[0] == ':' || name[0] == '.';
+}
+
+bool CanUseSameRdmaDevice(uint32_t deviceIp, uint32_t localIp) {
+  ifaddrs* interfaces = nullptr;
+  if (getifaddrs(&interfaces)) return false;
+  std::string_view device, local;
+  for (const ifaddrs* at = interfaces; at; at = at->ifa_next) {
+    IpAddr ip;
+    if (at->ifa_addr && at->ifa_flags & IFF_UP) ip.CopyFrom(at->ifa_addr);
+    if (ip.Equals(deviceIp)) device = at->ifa_name;
+    if (ip.Equals(localIp)) local = at->ifa_name;
+  }
+  const bool same = IsInterfaceOf(device, local);
+  freeifaddrs(interfaces);
+  return same;
 }
 
 bool RdmaDevice::Init(RdmaServer* server, uint32_t ipIn, uint32_t devIdIn) {

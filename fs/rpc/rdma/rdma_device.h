@@ -65,6 +65,8 @@ bool RdmaDeviceHasIP(const ibv_device* dev, uint32_t ip);
 // Whether an interface is that of a device or an alias or VLAN of it: "ib0:1" and "ib0.5" are of
 // "ib0", "ib01" is not.
 bool IsInterfaceOf(std::string_view device, std::string_view name);
+// The same for the interfaces that have these two addresses.
+bool CanUseSameRdmaDevice(uint32_t deviceIp, uint32_t localIp);
 
 // The registration of the instance's memory with one device.
 struct MemoryMap {

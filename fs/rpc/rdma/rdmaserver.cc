@@ -1,8 +1,5 @@
 #include "fs/rpc/rdma/rdmaserver.h"
 
-#include <ifaddrs.h>
-#include <net/if.h>
-
 #include <mutex>
 
 #include "fs/common/thread.h"
@@ -163,22 +160,10 @@ RdmaDevice* RdmaServer::DeviceFor(uint32_t localIp) const {
   for (const auto& dev : dev_) {
     if (dev->ip == localIp) return dev.get();
   }
-  ifaddrs* interfaces = nullptr;
-  if (getifaddrs(&interfaces)) return nullptr;
-  auto interfaceOf = [&](uint32_t ipv4) -> std::string_view {
-    for (const ifaddrs* at = interfaces; at; at = at->ifa_next) {
-      IpAddr ip;
-      if (at->ifa_addr && at->ifa_flags & IFF_UP) ip.CopyFrom(at->ifa_addr);
-      if (ip.Equals(ipv4)) return at->ifa_name;
-    }
-    return {};
-  };
-  RdmaDevice* last = nullptr;
-  for (const auto& dev : dev_) {
-    if (IsInterfaceOf(interfaceOf(dev->ip), interfaceOf(localIp))) last = dev.get();
+  for (auto dev = dev_.rbegin(); dev != dev_.rend(); ++dev) {
+    if (CanUseSameRdmaDevice((*dev)->ip, localIp)) return dev->get();
   }
-  freeifaddrs(interfaces);
-  return last;
+  return nullptr;
 }
 
 bool RdmaServer::AcceptsOn(uint32_t localIp) const {
@@ -189,7 +174,10 @@ bool RdmaServer::AcceptsOn(uint32_t localIp) const {
 void RdmaServer::RdmaDestroyId(rdma_cm_id* id) const {
   if (!id) return;
   id->context = nullptr;
-  PostTo(iid, GlobalDispatch::CpuQ_RdmaFreen, [id] { _rdma_destroy_id(id); });
+  PostTo(iid, GlobalDispatch::CpuQ_RdmaFreen, [id] {
+    RDMA_TRACE(Debug, "RdmaFreeIdResource: is %llx", Hex(id));
+    _rdma_destroy_id(id);
+  });
 }
 
 int RdmaServer::Reject(rdma_cm_id* id) const {
