@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "fs/rpc/rdma/iov_cursor.h"
+#include "fs/rpc/rdma/onc_exchange.h"
 #include "fs/rpc/rdma/rdma_endpoint.h"
 #include "fs/rpc/rdma/rdma_init.h"
 #include "fs/rpc/rdma/rdmaserver.h"
@@ -42,6 +43,9 @@ void Fill(RdmaHelper* table) {
   table->IsRdmaReadyFunc = Helper::IsRdmaReady;
   table->RdmaEndPointInfoFunc = Helper::RdmaEndPointInfo;
   table->PrepareRdmaIovecsFunc = Helper::PrepareRdmaIovecs;
+  table->OncSendRdmaReplyFunc = OncExchange::OncSendRdmaReply;
+  table->OncSendRdmaReadFunc = OncExchange::OncSendRdmaRead;
+  table->OncSendRdmaErrReplyFunc = OncExchange::OncSendRdmaErrReply;
   table->isRdmaLibrariesLoaded = true;
 }
 

@@ -4,6 +4,7 @@
 
 #include "fs/common/thread.h"
 #include "fs/common/trace/stats.h"
+#include "fs/rpc/rdma/onc_connection.h"
 #include "fs/rpc/rdma/rdma_conn.h"
 #include "fs/rpc/rpc_server.h"
 
@@ -201,7 +202,9 @@ int RdmaServer::TakeEvent() {
     return err;
   }
   RDMA_TRACE(Debug, "received event %d on channel 0x%llx", event->event, Hex(ech_.get()));
-  if (event->event == RDMA_CM_EVENT_CONNECT_REQUEST) {
+  if (event->event == RDMA_CM_EVENT_CONNECT_REQUEST && isOnc()) {
+    OncRdmaHandleConnectRequest(this, event->id);
+  } else if (event->event == RDMA_CM_EVENT_CONNECT_REQUEST) {
     RdmaServerHelper::RdmaHandleConnectRequest(this, *event);
   } else if (auto* conn = static_cast<RdmaConn*>(event->id->context)) {
     conn->shared_from_this()->OnEvent(*event);

@@ -14,6 +14,7 @@
 
 #include "fs/rpc/intrusive_list.h"
 #include "fs/rpc/local_addresses.h"
+#include "fs/rpc/rdma/rdma_buffer_pool.h"
 #include "fs/rpc/rdma/rdma_device.h"
 #include "fs/rpc/rdma_helper.h"
 
@@ -87,6 +88,8 @@ class RdmaServer final : private RdmaChannel {
   // RdmaConn::Init enters a connection, DeInit takes it out.
   std::map<PeerKey, RdmaConn*> rdmaConnHashTable;  // those that peers open
   List<RdmaConn, struct OfRdmaServer> rdmaListConnHashTable;
+
+  RdmaBufferPools rdmaBufferPools;  // of an ONC server
 
   uint64_t rdmaSessionId = 0;  // the last one given
   uint64_t totalSubmits = 0;
