@@ -228,7 +228,7 @@ static void use_plain_table(void) {
   CHECK(tables->pelqPutCreate(&(struct iovec){"key", (1ull << 32) + 3}, &handle) == EINVAL);
   CHECK(tables->pelqPutCreate(keys[0], &handle) == 0);
   CHECK(tables->pelqPutSetDurability(POINTER(handle), true) == EOPNOTSUPP);
-  CHECK(indexes->pelqBraskPutSetGenVersionId(POINTER(handle), true) == EINVAL);
+  CHECK(indexes->pelqBraskPutSetGenVersionId(POINTER(handle), true) == 0);
   tables->cgoCallback = NULL;
   CHECK(tables->pelqPutSend(client, handle, NULL, &rows) == EINVAL);
   tables->cgoCallback = done;
