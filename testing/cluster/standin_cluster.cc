@@ -76,7 +76,8 @@ int StandInCluster::NewVolume(const std::string& name) {
   Volume& volume = volumes[id];
   volume.id = id;
   volume.name = name;
-  volume.cids.push_back(kRootContainer + number);
+  const uint32_t root = kRootContainer + number;
+  volume.cids.push_back(root < kDataContainer ? root : root + 1'000'000);  // beyond those for data
   for (int i = 0; i < kDataContainers; ++i) {
     volume.cids.push_back(kDataContainer + number * kDataContainers + i);
   }
