@@ -32,7 +32,6 @@ extern "C" KIVO_EXPORT int tierop_ll(hdfsFS fs, FuseFid* fid, const char* file, 
   return call.Result(KivClient::DivaTransferStatusToErrno(status));
 }
 
-// Waits all the same, and never calls back.
 extern "C" KIVO_EXPORT int tierop_async_ll(hdfsFS fs, FuseFid* fid, const char* file,
                                            const char* cmd, FuseCreds*, CallbackFunc, void*,
                                            void*) {
