@@ -290,7 +290,9 @@ class PieceReader {
         staged = staged.subspan(block.length());
       }
       uint32_t crc = 0;
-      if (source) {
+      if (options_.skipCRCCheck) {
+        crc = block.crc();
+      } else if (source) {
         crc = XorCrc32::Compute(source, block.length(), inPage);
       } else {
         target.ForEachPiece(done, size, [&, at = inPage](const void* piece, size_t n) mutable {
@@ -299,7 +301,7 @@ class PieceReader {
           return true;
         });
       }
-      if (crc != block.crc() && !options_.skipCRCCheck) {
+      if (crc != block.crc()) {
         KTRACE(Client, Err,
                "*** Read: CRC FAILURE on%s block %d, bad crc %x, expect %x eof(%d) len(%u) "
                "isRemote(%d)",
