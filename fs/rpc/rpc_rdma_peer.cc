@@ -61,7 +61,7 @@ void RpcBinding::RefreshRdmaConnections(CallbackFunc down, void* arg) {
 
 bool RpcConnection::rdmaConnectTried() const {
   const RdmaEndPointBase* ep = peer_->rdmaEndPoint();
-  return rdmaConnectTried_ == (ep ? ep->disconnects.load(std::memory_order_relaxed) : 0);
+  return ep && rdmaConnectTried_ == ep->disconnects.load(std::memory_order_relaxed);
 }
 
 bool RpcConnection::CanRdmaConnect(const RpcWorkArea& wa) {
@@ -69,9 +69,10 @@ bool RpcConnection::CanRdmaConnect(const RpcWorkArea& wa) {
   const bool movesData = wa.programId == kTestProgram ||
                          (wa.programId == FileServerProgramId &&
                           (wa.procedureId == kFileRead || wa.procedureId == kFileWrite));
-  if (wa.isReply_ || !settled_ || !movesData || rdmaConnectTried()) return false;
+  // The end point may come a moment after the port: the one try is not spent before.
   const RdmaEndPointBase* ep = peer_->rdmaEndPoint();
-  rdmaConnectTried_ = ep ? ep->disconnects.load(std::memory_order_relaxed) : 0;
+  if (wa.isReply_ || !settled_ || !movesData || !ep || rdmaConnectTried()) return false;
+  rdmaConnectTried_ = ep->disconnects.load(std::memory_order_relaxed);
   return true;
 }
 
