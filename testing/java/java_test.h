@@ -18,6 +18,15 @@
 
 namespace kivo::fs::standin {
 
+// Bytes travel to Java and back as digits.
+inline std::string Hex(std::string_view bytes) {
+  std::string digits;
+  for (const unsigned char byte : bytes) {
+    digits += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
+  }
+  return digits;
+}
+
 class JavaTest : public ::testing::Test {
  protected:
   explicit JavaTest(std::string serverKey = {}, JavaVm::Options options = {})

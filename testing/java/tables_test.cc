@@ -17,14 +17,6 @@ namespace {
 
 using rows::Named;
 
-std::string Hex(std::string_view bytes) {
-  std::string digits;
-  for (const unsigned char byte : bytes) {
-    digits += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
-  }
-  return digits;
-}
-
 // A document of one number.
 std::string Document(const char* name, int number, rows::Time stamp = {}) {
   rows::Field field = Named(name, rows::Number(rows::kInt64, number));
@@ -138,7 +130,12 @@ TEST_F(JavaTables, ThreadsOfTwoUsersAgreeWithAModelWhileTabletsMove) {
   std::filesystem::create_directories(home.path() + "/conf/proxy/root");
   chmod((home.path() + "/conf/proxy").c_str(), 0755);
   const std::jthread stir = Stir();
-  Java("Tables.model", 1000);
+  std::string documents, conditions;
+  for (int number = 0; number < 3; ++number) {
+    documents += Hex(Document("a", number)) + ',';
+    conditions += FieldEquals("a", number) + ',';
+  }
+  Java("Tables.model", 1000, documents, conditions);
   for (const uint32_t uid : {1, 2}) EXPECT_TRUE(tables.Users(t).contains({PutProc, uid}));
   EXPECT_FALSE(tables.Users(t).contains({PutProc, 0}));
 }

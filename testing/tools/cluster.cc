@@ -2,7 +2,7 @@
 // long as the command runs that it is given.
 //
 //   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
-//           [--renewals] [--policy NAME ...] [--table PATH ...]
+//           [--rdma] [--renewals] [--policy NAME ...] [--table PATH ...]
 //           [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]
 //
 // With --unrest its file servers stop, start, drop connections and lose containers all the time; it
@@ -12,6 +12,9 @@
 //
 // With --renewals the ticket for a secure cluster lasts ten seconds and is renewed every two. Its
 // holder may act for other users.
+//
+// With --rdma file data travels by RDMA, in the network of testing/rdma_network.h; where there can
+// be none, the exit status is 77. A command fails if none of its data went that way.
 //
 // --stream makes a stream in the root directory, whose topics are created on first use.
 //
@@ -35,6 +38,8 @@
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
+#include "testing/rdma_listener.h"
+#include "testing/rdma_network.h"
 #include "testing/seal.h"
 #include "testing/ticket.h"
 
@@ -85,6 +90,7 @@ static void MakeUnrest(const std::stop_token& stop, StandInCluster& cluster,
       if (stream != Fid() && below(8) == 0) cluster.tables().MoveTablet(stream, "");
     }
     const int server = below(servers);
+    if (cluster.options().rdma) cluster.server(below(servers)).rdma()->Disconnect();
     switch (below(divas > 1 ? 4 : 3)) {
       case 0:
         restart(cluster.server(server));
@@ -149,6 +155,11 @@ int main(int argc, char** argv) {
       policies.push_back(argv[++i]);
     } else if (word == "--table" && i + 1 < argc) {
       tables.push_back(argv[++i]);
+    } else if (word == "--rdma") {
+      if (!kivo::testing::EnterRdmaNetwork()) return 77;
+      options.rdma = true;
+      settings.insert(
+          {{"fs.kivo.disable.rdma.transport", "false"}, {"fs.kivo.io.remoteonly", "true"}});
     } else if (word == "--unrest") {
       unrest = true;
     } else if (word == "--renewals") {
@@ -163,7 +174,7 @@ int main(int argc, char** argv) {
       (unrest && std::min(options.servers, options.replicas) < 3)) {
     fprintf(stderr,
             "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
-            " [--unrest] [--renewals] [--policy NAME ...] [--table PATH ...]"
+            " [--unrest] [--rdma] [--renewals] [--policy NAME ...] [--table PATH ...]"
             " [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
             argv[0]);
     return 2;
@@ -194,7 +205,13 @@ int main(int argc, char** argv) {
     });
   }
   if (unrest) trouble = std::jthread(MakeUnrest, std::ref(cluster), streams);
-  if (command) return Run(command);
+  if (command) {
+    const int status = Run(command);
+    if (!options.rdma) return status;
+    printf("%lu bytes by RDMA, %lu by TCP\n", cluster.traffic.byRdma.load(),
+           cluster.traffic.byTcp.load());
+    return status != 0 ? status : cluster.traffic.byRdma == 0;
+  }
   for (const char* name : {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION"}) {
     printf("export %s=%s\n", name, getenv(name));
   }
