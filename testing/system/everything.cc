@@ -9,6 +9,7 @@
 #include <pwd.h>
 #include <streams.h>
 
+#include <algorithm>
 #include <future>
 #include <map>
 #include <random>
