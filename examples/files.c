@@ -3,6 +3,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
 enum { kMiB = 1 << 20, kFileMiB = 256 };
 
@@ -20,12 +21,13 @@ static void Done(int ok, const char* step) {
     exit(1);
   }
   double now = Now();
-  if (before > 0) printf("\r%-44s %8.2f ms\n", step, (now - before) * 1000);
+  if (before > 0) printf("%-52s %8.2f ms\n", step, (now - before) * 1000);
   before = Now();
 }
 
 static void Progress(const char* what, int mib) {
-  printf("\r%s: %d of %d MiB", what, mib, kFileMiB);
+  if (!isatty(STDOUT_FILENO)) return;
+  printf("%s: %d of %d MiB\r", what, mib, kFileMiB);
   fflush(stdout);
 }
 

@@ -5,7 +5,6 @@
 //
 // Fails when contents differ, a call fails or does not return, or the process keeps growing.
 #include <hdfs.h>
-#include <malloc.h>
 
 #include <algorithm>
 #include <atomic>
@@ -13,7 +12,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 #include <map>
 #include <memory>
 #include <random>
@@ -21,8 +19,7 @@
 #include <thread>
 #include <vector>
 
-// Where a sanitizer keeps the heap, only it knows.
-extern "C" __attribute__((weak)) size_t __sanitizer_get_current_allocated_bytes();
+#include "testing/system/footprint.h"
 
 namespace {
 
@@ -268,27 +265,6 @@ class User {
   std::pair<Clock::duration, const char*> longest_{};
   std::atomic<size_t> remembered_{0};
   std::atomic<bool> done_{false};
-};
-
-// What the process uses. Grows by no more than it did at the start, however long it runs.
-struct Footprint {
-  long kib = 0, files = 0, threads = 0;
-
-  // `remembered` are the bytes that are this program's own.
-  static Footprint Take(size_t remembered) {
-    const auto count = [](const char* path) {
-      return std::distance(std::filesystem::directory_iterator(path), {});
-    };
-    const struct mallinfo2 heap = mallinfo2();
-    const size_t used = __sanitizer_get_current_allocated_bytes
-                            ? __sanitizer_get_current_allocated_bytes()
-                            : heap.uordblks + heap.hblkhd;
-    return {static_cast<long>(used - remembered) >> 10, count("/proc/self/fd"),
-            count("/proc/self/task")};
-  }
-  void Print(const char* when) const {
-    printf("%s: %ld KiB, %ld open files, %ld threads\n", when, kib, files, threads);
-  }
 };
 
 }  // namespace

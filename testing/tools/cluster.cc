@@ -2,13 +2,16 @@
 // long as the command runs that it is given.
 //
 //   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
-//           [--rdma] [--policy NAME ...] [--table PATH ...]
+//           [--rdma] [--renewals] [--policy NAME ...] [--table PATH ...]
 //           [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]
 //
 // With --unrest its file servers stop, start, drop connections and lose containers all the time; it
 // wants 3 servers and 3 replicas. Where there are several servers of the location service, they
 // stop and start, too. The tablets of tables split, merge and move; the first
 // tablet of a stream, which keeps its groups, moves every few seconds.
+//
+// With --renewals the ticket for a secure cluster lasts ten seconds and is renewed every two. Its
+// holder may act for other users.
 //
 // With --rdma file data travels by RDMA, in the network of testing/rdma_network.h; where there can
 // be none, the exit status is 77. A command fails if none of its data went that way.
@@ -28,6 +31,9 @@
 #include <random>
 #include <thread>
 
+#include "fs/common/files.h"
+#include "fs/common/security/key_file.h"
+#include "fs/proto/security.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/streams/streams.h"
@@ -35,6 +41,7 @@
 #include "testing/rdma_listener.h"
 #include "testing/rdma_network.h"
 #include "testing/seal.h"
+#include "testing/ticket.h"
 
 using namespace kivo::fs::standin;  // NOLINT: this program is about nothing else
 
@@ -104,6 +111,14 @@ static void MakeUnrest(const std::stop_token& stop, StandInCluster& cluster,
   }
 }
 
+static void RenewTicket(const StandInCluster::Options& cluster, const KivoHome& home) {
+  using namespace kivo::fs;  // NOLINT
+  TicketAndKey ticket = MakeTicket(cluster.serverKey, getuid(), 10);
+  ticket.set_canuserimpersonate(true);
+  const std::string file = ReplaceEntry("", cluster.name, EncodeEntry(ticket));
+  if (ReplaceFile(home.path() + "/ticket", file) != 0) abort();
+}
+
 int main(int argc, char** argv) {
   char** command = nullptr;
   StandInCluster::Options options;
@@ -117,6 +132,7 @@ int main(int argc, char** argv) {
   std::map<std::string, int> streams;  // and their partitions
   bool understood = true;
   bool unrest = false;
+  bool renewals = false;
   for (int i = 1; i < argc; ++i) {
     const std::string word = argv[i];
     const size_t equals = word.find('=');
@@ -146,16 +162,19 @@ int main(int argc, char** argv) {
           {{"fs.kivo.disable.rdma.transport", "false"}, {"fs.kivo.io.remoteonly", "true"}});
     } else if (word == "--unrest") {
       unrest = true;
+    } else if (word == "--renewals") {
+      renewals = true;
     } else if (equals != word.npos) {
       settings[word.substr(0, equals)] = word.substr(equals + 1);
     } else {
       understood = false;
     }
   }
-  if (!understood || (unrest && std::min(options.servers, options.replicas) < 3)) {
+  if (!understood || (renewals && options.serverKey.empty()) ||
+      (unrest && std::min(options.servers, options.replicas) < 3)) {
     fprintf(stderr,
             "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
-            " [--unrest] [--rdma] [--policy NAME ...] [--table PATH ...]"
+            " [--unrest] [--rdma] [--renewals] [--policy NAME ...] [--table PATH ...]"
             " [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
             argv[0]);
     return 2;
@@ -175,7 +194,16 @@ int main(int argc, char** argv) {
   for (const auto& [path, partitions] : streams) {
     cluster.streams().AddStream(path, {.partitions = partitions});
   }
-  std::jthread trouble;
+  std::jthread trouble, renewer;
+  if (renewals) {
+    RenewTicket(options, home);
+    renewer = std::jthread([&](const std::stop_token& stop) {
+      for (int tenths = 1; !stop.stop_requested(); ++tenths) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        if (tenths % 20 == 0) RenewTicket(options, home);
+      }
+    });
+  }
   if (unrest) trouble = std::jthread(MakeUnrest, std::ref(cluster), streams);
   if (command) {
     const int status = Run(command);

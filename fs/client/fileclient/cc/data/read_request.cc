@@ -127,7 +127,7 @@ class PieceReader {
     if (attempt.procedure == FileReadMCProc) request_.set_maxcompressortype(CompressionType::ZLIB);
     request_.set_numretries(attempt.numTries);
     response_.Clear();
-    staged_.clear();
+    staged_ = {};
     arrived_ = 0;
     hasRdmaPayload_ = false;
 
@@ -207,8 +207,10 @@ class PieceReader {
     arrived_ = length;
     if (IsPayloadPlain()) return buffers_;
     // No more than the piece and what encryption adds; else the call fails for lack of room.
-    staged_.resize(std::min<size_t>(length, length_ + BlockSize));
-    stagedVec_ = {staged_.data(), staged_.size()};
+    const size_t size = std::min<size_t>(length, length_ + BlockSize);
+    room_ = std::make_unique_for_overwrite<uint8_t[]>(size);
+    staged_ = {room_.get(), size};
+    stagedVec_ = {room_.get(), size};
     return {&stagedVec_, 1};
   }
 
@@ -347,7 +349,8 @@ class PieceReader {
 
   bool Decrypt() {
     const std::string& key = response_.datakey().key();
-    std::vector<uint8_t> clear(std::max(0, Security::GetDecryptedSize(staged_.size())));
+    // In place, behind the IV.
+    const std::span<uint8_t> clear = staged_.subspan(std::min<size_t>(16, staged_.size()));
     int size = 0;
     if (int err =
             Security::Decrypt({reinterpret_cast<const uint8_t*>(key.data()), key.size()},
@@ -356,8 +359,7 @@ class PieceReader {
              fid_.Text().c_str(), request_.offset(), length_, err, key.size());
       return false;
     }
-    clear.resize(size);
-    staged_ = std::move(clear);
+    staged_ = clear.first(size);
     return true;
   }
 
@@ -375,10 +377,11 @@ class PieceReader {
   bool isLocal_ = false;
   RdmaOffer rdma_;
   bool hasRdmaPayload_ = false;
-  bool isDirect_ = false;        // a local server, or one by RDMA, wrote into the buffers
-  PageSet pages_;                // or else into these
-  size_t arrived_ = 0;           // bytes behind the reply
-  std::vector<uint8_t> staged_;  // what came compressed or encrypted
+  bool isDirect_ = false;            // a local server, or one by RDMA, wrote into the buffers
+  PageSet pages_;                    // or else into these
+  size_t arrived_ = 0;               // bytes behind the reply
+  std::span<uint8_t> staged_;        // what came compressed or encrypted
+  std::unique_ptr<uint8_t[]> room_;  // holds it
   iovec stagedVec_;
   size_t count_ = 0;
 };
