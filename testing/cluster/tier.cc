@@ -1,6 +1,8 @@
 // Offloading, and what the file servers and the location service answer about the tier.
 #include "testing/cluster/tier.h"
 
+#include <google/protobuf/arena.h>
+
 #include "fs/common/compress/checksum.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -130,8 +132,8 @@ void ListOwnedBlocks(Tier& tier, const Node& file, const Span& span,
   }
 }
 
-int ScanClusters(StandInCluster& c, const ScanFileClustersRequest& request,
-                 ScanFileClustersResponse& reply, Call& call) {
+int Scan(StandInCluster& c, const ScanFileClustersRequest& request, ScanFileClustersResponse& reply,
+         Call& call) {
   std::lock_guard lock(c.mutex);
   Node* file;
   int64_t chunk;
@@ -140,6 +142,17 @@ int ScanClusters(StandInCluster& c, const ScanFileClustersRequest& request,
   (request.has_offset() ? ListOwnedBlocks : ListClusters)(c.tier(), *file, Span(*file, chunk),
                                                           request, reply);
   return 0;
+}
+
+// The reply is hundreds of small messages, and the reads on its connection wait behind it.
+void ScanInArena(StandInCluster& c, Call& call) {
+  google::protobuf::Arena arena;
+  auto& reply = *google::protobuf::Arena::CreateMessage<ScanFileClustersResponse>(&arena);
+  ScanFileClustersRequest request;
+  if (!request.ParseFromString(call.request.message)) call.status = EINVAL;
+  if (call.status == 0) call.status = Scan(c, request, reply, call);
+  reply.set_status(call.status);
+  call.reply.message = reply.SerializePartialAsString();
 }
 
 template <class Request, class Reply>
@@ -171,7 +184,7 @@ int LookUpTier(StandInCluster&, const diva::TierLookupRequest& request,
 }  // namespace
 
 Tier::Tier(StandInCluster* c) : cluster(*c) {
-  c->onCall(FileClusterScanProc, ScanClusters);
+  c->Serve(kFileServers, FileClusterScanProc, [c](Call& call) { ScanInArena(*c, call); });
   c->onContainer(ContainerVcdListProc, &ContainerVcdListRequest::cid, kChanges,
                  Accept<ContainerVcdListRequest, ContainerVcdListResponse>);
   c->onContainer(ContainerVcdStatsProc, &ContainerVcdStatsRequest::cid, kReads,
