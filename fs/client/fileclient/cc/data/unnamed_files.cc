@@ -2,6 +2,7 @@
 // by their fid alone.
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
@@ -100,6 +101,7 @@ int FileData::DeleteDangling(const Fid& fid, uint64_t minSnapId) {
   request.set_minsnapid(minSnapId);
   const FsCall call{DeleteDanglingProc, "DeleteDanglingProc", fid, true};
   const int err = CallFileServer(client(), call, &request, &response);
+  client().fidmap_->ClearAllEntriesForFid(fid);
   if (err != 0)
     KTRACE(Client, Err, "DeleteDangling failed for file, error %s(%d)", STRERROR(err), err);
   return err;

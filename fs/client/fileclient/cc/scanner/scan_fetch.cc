@@ -169,17 +169,24 @@ Task<int> Scanner::Fetch(Op& op, const ScanHooks* hooks, int32_t* memory) {
 }
 
 void Scanner::FetchInBackground() {
+  static thread_local Scanner* toWake = nullptr;
   const auto ended = [](void* arg, int err) {
     auto* scanner = static_cast<Scanner*>(arg);
+    if (toWake == scanner) toWake = nullptr;
     Lock lock(scanner->fetchMutex_);
     // A reader who waits will take this reply at once, so the next is asked for without him.
     if (err != 0 || !scanner->readerWaits_ || scanner->fetched_.size() != 1 ||
         scanner->cursor_.finished()) {
       return scanner->EndTurn(err);
     }
-    scanner->fetchEnded_.NotifyAll();
+    // He is woken after that. A fetch that has not ended inside the call will end on this thread,
+    // so the scanner is still there; one that has ended has woken him.
     lock.unlock();
+    toWake = scanner;
     scanner->FetchInBackground();
+    if (!std::exchange(toWake, nullptr)) return;
+    lock.lock();
+    scanner->fetchEnded_.NotifyAll();
   };
   Op& op = Ready(fetchOp_);
   op.Start(home_, Fetch(op, nullptr, nullptr), ended, this);
