@@ -1,6 +1,7 @@
 // For tests: a module that serves ONC clients beside its own.
 #pragma once
 
+#include <deque>
 #include <future>
 #include <thread>
 
