@@ -29,7 +29,8 @@ struct ProducerOptions {
   TopicListener listener = nullptr;
 };
 
-// Any thread may call anything until Close has returned. In a forked child all gives ENOTCONN.
+// Any thread may call anything until Close has returned, but the base's questions about offsets
+// must have ended before Close. In a forked child all gives ENOTCONN.
 class SkarelProducer final : public SkarelClient {
  public:
   // Null after a failure, whose code `err` gets if given. The settings may be null.
