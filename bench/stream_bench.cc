@@ -9,8 +9,7 @@
 
 #include "bench/compare.h"
 #include "bench/report.h"
-#include "kivo/streams.h"
-#include "testing/cluster/cluster.h"
+#include "include/kivo/streams.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/streams/streams.h"
 
