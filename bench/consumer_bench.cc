@@ -8,8 +8,10 @@
 #include "bench/compare.h"
 #include "bench/report.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/client/test_rows.h"
 #include "fs/client/skarel/cc/listener/partitions.h"
 #include "fs/client/skarel/cc/listener/result_set.h"
+#include "fs/client/skarel/cc/producer/producer.h"
 #include "fs/common/skarel/key_format.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/streams/streams.h"
@@ -124,6 +126,41 @@ class Topic {
   std::deque<SkarelTopicFeed> feeds_;
   std::vector<const SkarelTopicFeed*> list_;
 };
+
+// In per cent of one processor, with what the servers in this process take. A table is open, a
+// producer has sent, and a member of a group has read and polls on.
+void IdleProcess(benchmark::State& state) {
+  constexpr int kIdleMs = 10'000;
+  World& world = TheWorld();
+  world.cluster.tables().AddTable("/table");
+  SkarelConfig config;
+  config.SetGroupId("idle");
+  Check(config.SetAutoOffsetReset("earliest"));
+  SkarelProducer* producer = SkarelProducer::GetProducer(&config);
+  const auto consumer = ListenerImpl::GetListener(&config);
+  Check(!producer || !consumer);
+
+  InodeRef table;
+  test::EncodedRow row(test::KeyOf(0), "value");
+  Check(producer->GetDefaultKivClient()->OpenTable("/table", &table));
+  Check(row.PutInto(*table) || table->FlushPutBuffers());
+  const SkarelTopicFeed feed("/s", "idle", 0);
+  ProducerRecordC record(&feed, "", "value");
+  const auto stored = [](int32_t err, ProducerRecordCommon*, int, int64_t, void*) { Check(err); };
+  Check(producer->Send(&record, stored, nullptr) || producer->Flush());
+  const StringRef topics[] = {feed.topicFullName()};
+  ListenerResultSet set(config);
+  Check(consumer->SubscribeTopics(topics, nullptr) || consumer->Poll(&set, kIdleMs) || set.empty());
+  set.Clear();
+
+  const clock_t before = clock();
+  for (auto _ : state) Check(consumer->Poll(&set, kIdleMs));
+  const double usedMs = (clock() - before) * 1000.0 / CLOCKS_PER_SEC;
+  consumer->Close(kIdleMs);
+  Check(producer->Close());
+  bench::Report(state, {.value = 100 * usedMs / kIdleMs, .atMost = 0.5});
+}
+BENCHMARK(IdleProcess)->Iterations(1);
 
 void PollsOverBareFetches(benchmark::State& state) {
   const size_t size = state.range(0);

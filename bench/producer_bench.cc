@@ -4,6 +4,7 @@
 #include <malloc.h>
 
 #include <deque>
+#include <numeric>
 #include <thread>
 
 #include "bench/compare.h"
@@ -32,8 +33,7 @@ void Answered(int32_t err, ProducerRecordCommon*, int, int64_t, void*) { Check(e
 struct World {
   World() {
     standin::StandInCluster::KeepFreedMemory();
-    cluster.streams().SetTopic(cluster.streams().AddStream("/s", {.partitions = kPartitions}), "t",
-                               kPartitions);
+    cluster.streams().SetTopic(streamFid, "t", kPartitions);
     cluster.tables().AddTable("/table");
     cluster.tables().Configure([](auto& settings) { settings.discardPuts = true; });
     Check(!(producer = SkarelProducer::GetProducer(nullptr)));
@@ -49,6 +49,7 @@ struct World {
 
   standin::StandInCluster cluster;
   standin::KivoHome home{{&cluster}};
+  standin::Fid streamFid = cluster.streams().AddStream("/s", {.partitions = kPartitions});
   SkarelProducer* producer;
   InodeRef stream, table;
   std::deque<SkarelTopicFeed> feeds;
@@ -160,6 +161,54 @@ void FlushOfManyPartitions(benchmark::State& state) {
   bench::Report(state, {.value = kPartitions / ratio, .atMost = 16});
 }
 BENCHMARK(FlushOfManyPartitions)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// The time of a send among 10,000 partitions over that among 10. Each record goes to the next of
+// five topics, and there to the partition of its key, or without one to that whose turn it is. More
+// is sent than the pool holds, so a sender who is faster than the puts waits for them.
+void SendAmongManyPartitions(benchmark::State& state) {
+  constexpr int kTopics = 5, kRecords = 1'000'000;
+  const bool hasKeys = state.range(0);
+  const std::string value(100, 'v');
+  std::vector<uint32_t> keys(kRecords);
+  std::iota(keys.begin(), keys.end(), 0);
+  World& world = TheWorld();
+  std::deque<SkarelTopicFeed> topics;
+  const auto recordsFor = [&](int partitions) {
+    for (int i = 0; i < kTopics; ++i) {
+      const std::string name = "of" + std::to_string(partitions) + "-" + std::to_string(i);
+      world.cluster.streams().SetTopic(world.streamFid, name, partitions / kTopics);
+      topics.emplace_back("/s", name, SkarelTopicFeed::kAnyPartition);
+    }
+    std::deque<ProducerRecordC> records;
+    for (const uint32_t& key : keys) {
+      records.emplace_back(&topics[topics.size() - 1 - key % kTopics],
+                           StringRef(reinterpret_cast<const char*>(&key), hasKeys ? sizeof key : 0),
+                           value);
+    }
+    return records;
+  };
+  const auto timeSends = [&](std::deque<ProducerRecordC>& records) {
+    const double seconds = bench::Seconds([&] {
+      for (ProducerRecordC& record : records) {
+        Check(world.producer->Send(&record, Answered, nullptr));
+      }
+    });
+    Check(world.producer->Flush());
+    return seconds;
+  };
+  auto few = recordsFor(10), many = recordsFor(10'000);
+  timeSends(few);
+  timeSends(many);
+  double ofFew = 0, ofMany = 0;
+  for (auto _ : state) {
+    ofFew += timeSends(few);
+    ofMany += timeSends(many);
+  }
+  state.counters["ns_few"] = ofFew * 1e9 / kRecords / state.iterations();
+  state.counters["ns_many"] = ofMany * 1e9 / kRecords / state.iterations();
+  bench::Report(state, {.value = ofMany / ofFew, .atMost = 1.25});
+}
+BENCHMARK(SendAmongManyPartitions)->ArgName("keys")->Arg(0)->Arg(1)->Iterations(3);
 
 // With the caller's records and values, in sizes of the pool.
 void MemoryAgainstAStalledServer(benchmark::State& state) {

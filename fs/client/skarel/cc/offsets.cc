@@ -208,7 +208,7 @@ int SkarelClient::EndOffsetsSync(std::span<const SkarelTopicFeed* const> feeds, 
       }
       if (patience.IsOver()) {
         KTRACE(StreamsClient, Err,
-               "EndOffsetsSync: Timeout while processing EndOffsetsSync %s (%d)", name.c_str(),
+               "EndOffsetsSync: Timeoout while processing EndOffsetsSync %s (%d)", name.c_str(),
                ETIME);
         return ETIME;
       }

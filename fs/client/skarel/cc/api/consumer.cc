@@ -11,9 +11,9 @@ constexpr char kBadAssignedId[] = "Invalid topic partition id";
 constexpr char kNegativeId[] = "Partition id is negative";
 
 // Callbacks get arrays of their own, which C lets them write to.
-class Rebalancing final : public ListenerRebalanceCallback {
+class ListenerRebalanceCallbackC final : public ListenerRebalanceCallback {
  public:
-  Rebalancing(streams_rebalance_cb assign, streams_rebalance_cb revoke, void* ctx)
+  ListenerRebalanceCallbackC(streams_rebalance_cb assign, streams_rebalance_cb revoke, void* ctx)
       : assign_(assign), revoke_(revoke), ctx_(ctx) {}
 
   void DoPartitionAssignCallback(FeedList feeds) override { Tell(assign_, feeds); }
@@ -32,12 +32,12 @@ class Rebalancing final : public ListenerRebalanceCallback {
 };
 
 // For commits whose partitions the consumer chooses.
-class Committed final : public ListenerCommitCallback {
+class ListenerCommitCallbackC final : public ListenerCommitCallback {
  public:
-  static std::shared_ptr<Committed> Of(streams_commit_cb callback, void* ctx) {
-    return callback ? std::make_shared<Committed>(callback, ctx) : nullptr;
+  static std::shared_ptr<ListenerCommitCallbackC> Of(streams_commit_cb callback, void* ctx) {
+    return callback ? std::make_shared<ListenerCommitCallbackC>(callback, ctx) : nullptr;
   }
-  Committed(streams_commit_cb callback, void* ctx) : callback_(callback), ctx_(ctx) {}
+  ListenerCommitCallbackC(streams_commit_cb callback, void* ctx) : callback_(callback), ctx_(ctx) {}
 
   void OnCommitCompletion(std::span<const CommitEntry> entries, int32_t error) override {
     std::vector<streams_topic_partition_t> tps;
@@ -173,8 +173,8 @@ KIVO_EXPORT int32_t streams_consumer_create_v10(streams_config_t config,
              : nullptr;
   return check.Run([&] {
     *consumer = nullptr;
-    const auto made =
-        ListenerImpl::GetListener(settings, nullptr, Committed::Of(commit_cb, cb_ctx));
+    const auto made = ListenerImpl::GetListener(settings, nullptr,
+                                                ListenerCommitCallbackC::Of(commit_cb, cb_ctx));
     *consumer = HandleOf(made.get());
     return made ? 0 : EINVAL;
   });
@@ -225,8 +225,8 @@ KIVO_EXPORT int32_t streams_consumer_subscribe_topics(streams_consumer_t consume
   }
   return check.Run([&] {
     const std::vector<StringRef> names(topics, topics + topics_size);
-    return listener->SubscribeTopics(names,
-                                     std::make_shared<Rebalancing>(assign_cb, revoke_cb, cb_ctx));
+    return listener->SubscribeTopics(
+        names, std::make_shared<ListenerRebalanceCallbackC>(assign_cb, revoke_cb, cb_ctx));
   });
 }
 
@@ -239,8 +239,9 @@ KIVO_EXPORT int32_t streams_consumer_subscribe_regex(streams_consumer_t consumer
   check.Given(regex, "topic regex is NULL");
   ListenerImpl* listener = Consumer(check, consumer);
   return check.Run([&] {
-    return listener->SubscribeRegex(regex, topic_blacklist,
-                                    std::make_shared<Rebalancing>(assign_cb, revoke_cb, cb_ctx));
+    return listener->SubscribeRegex(
+        regex, topic_blacklist,
+        std::make_shared<ListenerRebalanceCallbackC>(assign_cb, revoke_cb, cb_ctx));
   });
 }
 
@@ -400,8 +401,9 @@ KIVO_EXPORT int32_t streams_consumer_commit_all_async(streams_consumer_t consume
                                                       streams_commit_cb commit_cb, void* cb_ctx) {
   Checks check;
   ListenerImpl* listener = Consumer(check, consumer);
-  return check.Run(
-      [&] { return listener->CommitAll(/*sync=*/false, Committed::Of(commit_cb, cb_ctx)); });
+  return check.Run([&] {
+    return listener->CommitAll(/*sync=*/false, ListenerCommitCallbackC::Of(commit_cb, cb_ctx));
+  });
 }
 
 // ---- Positions

@@ -14,25 +14,29 @@ constexpr char kNoProducer[] = "producer handle is NULL";
 constexpr char kBadProducer[] = "Invalid streams_producer_t";
 constexpr char kNoRecord[] = "producer record is NULL";
 
-// It is in flight for as long as it has a callback.
+// Its callback has the type of C.
 class Record final : public ProducerRecordC {
  public:
   using ProducerRecordC::ProducerRecordC;
 
-  bool inFlight() const { return callback_.load(); }
-  bool Launch(streams_producer_cb callback) {
-    streams_producer_cb none = nullptr;
-    return callback_.compare_exchange_strong(none, callback);
+  // Once it is marked as in use.
+  int32_t SendWith(SkarelProducer& producer, streams_producer_cb callback, void* ctx, bool block) {
+    callback_ = callback;
+    ctx_ = ctx;
+    const auto unused = [](int32_t, ProducerRecordCommon*, int, int64_t, void*) {};
+    return producer.Send(this, unused, nullptr, block);
   }
-  static void Answer(int32_t err, ProducerRecordCommon* record, int partition, int64_t offset,
-                     void* ctx) {
-    void* const handle = HandleOf(record);
-    const streams_producer_cb callback = static_cast<Record*>(record)->callback_.exchange(nullptr);
-    CallBack(callback, err, handle, partition, offset, ctx);
+
+  void Answer(int32_t err, int partition, int64_t offset) override {
+    const streams_producer_cb callback = callback_;
+    void* const ctx = ctx_;
+    ResetInUse();
+    CallBack(callback, err, HandleOf(this), partition, offset, ctx);
   }
 
  private:
-  std::atomic<streams_producer_cb> callback_ = nullptr;
+  streams_producer_cb callback_ = nullptr;
+  void* ctx_ = nullptr;
 };
 
 SkarelConfig* Config(Checks& check, streams_config_t config) {
@@ -218,9 +222,10 @@ KIVO_EXPORT int32_t streams_producer_send_v10(streams_producer_t producer,
   check.That(cb, "callback is NULL");
   SkarelProducer* sender = Producer(check, producer, "Invalid streams_producer_t send");
   Record* sent = RecordOf(check, record);
-  check.That(sent && sent->Launch(cb), "Cannot send the record again before callback is returned");
-  const int32_t err = check.Run([&] { return sender->Send(sent, Record::Answer, cb_ctx, block); });
-  if (err != 0 && check.ok()) Record::Answer(err, sent, -1, -1, cb_ctx);
+  check.That(sent && sent->MarkAsInUse(),
+             "Cannot send the record again before callback is returned");
+  const int32_t err = check.Run([&] { return sent->SendWith(*sender, cb, cb_ctx, block); });
+  if (err != 0 && check.ok()) sent->Answer(err, -1, -1);
   return err;
 }
 
@@ -324,7 +329,7 @@ KIVO_EXPORT int32_t streams_producer_record_destroy(streams_producer_record_t pr
   Checks check;
   check.Given(pr, kNoRecord);
   const Record* record = RecordOf(check, pr);
-  check.That(record && !record->inFlight(),
+  check.That(record && !record->inUse(),
              "Cannot destroy the record before the callback is returned");
   return check.Run([&] { delete record; });
 }

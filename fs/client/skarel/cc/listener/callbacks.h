@@ -58,48 +58,20 @@ class JoinCallback {
   virtual void OnRejoin(const JoinGroupInfo& info) = 0;
 };
 
-// ---- The same as C functions, any of which may be null
+// ---- For a plain function, which may be null. Those of the C interface are in api/consumer.cc.
 
-using SkarelListenerRebalanceCallback = void (*)(const SkarelTopicFeed* const* feeds,
-                                                 uint32_t numFeeds, void* ctx);
-using SkarelListenerCommitCallback = void (*)(const SkarelTopicFeed* const* feeds,
-                                              const int64_t* offsets, uint32_t numFeeds,
-                                              int32_t error, void* ctx);
-using SkarelRefreshListCallback = SkarelListenerRebalanceCallback;
-using SkarelRefreshRegexCallback = SkarelListenerRebalanceCallback;
-
-class ListenerRebalanceCallbackC final : public ListenerRebalanceCallback {
- public:
-  ListenerRebalanceCallbackC(SkarelListenerRebalanceCallback assignCb,
-                             SkarelListenerRebalanceCallback revokeCb, void* ctx)
-      : assignCb_(assignCb), revokeCb_(revokeCb), ctx_(ctx) {}
-
-  void DoPartitionAssignCallback(FeedList feeds) override;
-  void DoPartitionRevokeCallback(FeedList feeds) override;
-
- private:
-  const SkarelListenerRebalanceCallback assignCb_;
-  const SkarelListenerRebalanceCallback revokeCb_;
-  void* const ctx_;
-};
-
-class ListenerCommitCallbackC final : public ListenerCommitCallback {
- public:
-  ListenerCommitCallbackC(SkarelListenerCommitCallback cb, void* ctx) : cb_(cb), ctx_(ctx) {}
-
-  void OnCommitCompletion(std::span<const CommitEntry> entries, int32_t error) override;
-
- private:
-  const SkarelListenerCommitCallback cb_;
-  void* const ctx_;
-};
+using SkarelRefreshListCallback = void (*)(const SkarelTopicFeed* const* feeds, uint32_t numFeeds,
+                                           void* ctx);
+using SkarelRefreshRegexCallback = SkarelRefreshListCallback;
 
 class TopicRefresherListCallbackC final : public TopicRefresherCallback {
  public:
   TopicRefresherListCallbackC(SkarelRefreshListCallback updateCb, void* ctx)
       : updateCb_(updateCb), ctx_(ctx) {}
 
-  void DoUpdateTopicsCallback(FeedList topics) override;
+  void DoUpdateTopicsCallback(FeedList topics) override {
+    if (updateCb_) updateCb_(topics.data(), topics.size(), ctx_);
+  }
 
  private:
   const SkarelRefreshListCallback updateCb_;

@@ -54,8 +54,13 @@ int Committer::CommitAll(bool sync, Callback callback) {
 
 void Committer::AutoCommit() {
   Lock lock = MainLock();
+  if (listener_.closing()) return;
+  autoCommitting_ = std::this_thread::get_id();
   // A failure is told to the callback and the log, and the next pass commits the same again.
-  if (!listener_.closing()) (void)Run(lock, ChooseAll(), /*sync=*/true, autoCommitCb_);
+  (void)Run(lock, ChooseAll(), /*sync=*/true, autoCommitCb_);
+  lock.lock();
+  autoCommitting_ = {};
+  commitCV_.notify_all();
 }
 
 // ---- Their turns
@@ -198,9 +203,12 @@ void Committer::Finish(Deadline deadline) {
     Accept(final);
     ScheduleFirst();
   }
+  // What a callback works on may be freed once Close has returned. None waits for itself.
   const bool mayBeInCallback = WriteQueue::IsOnFlusher();
-  commitCV_.wait_until(
-      lock, deadline, [&] { return accepted_.empty() && (callbacksDue_ == 0 || mayBeInCallback); });
+  commitCV_.wait_until(lock, deadline, [&] {
+    return accepted_.empty() && (callbacksDue_ == 0 || mayBeInCallback) &&
+           (autoCommitting_ == std::thread::id() || autoCommitting_ == std::this_thread::get_id());
+  });
   const bool tells = final && final->isDone && callback;
   lock.unlock();
   if (tells) callback->OnCommitCompletion(final->entries, final->err);

@@ -4,6 +4,7 @@
 
 #include <condition_variable>
 #include <deque>
+#include <thread>
 #include <vector>
 
 #include "fs/client/skarel/cc/listener/deadline.h"
@@ -66,8 +67,9 @@ class Committer {
   // Guarded by the consumer's main lock.
   Callback autoCommitCb_;
   std::deque<CommitRef> accepted_;
-  bool isStoring_ = false;  // the first of them
-  int callbacksDue_ = 0;    // of those that nobody waits for
+  bool isStoring_ = false;          // the first of them
+  int callbacksDue_ = 0;            // of those that nobody waits for
+  std::thread::id autoCommitting_;  // until the callback of an automatic commit has returned
   std::condition_variable commitCV_;
 };
 

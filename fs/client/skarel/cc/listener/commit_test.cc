@@ -93,5 +93,19 @@ TEST_F(Commit, ComesByItself) {
   EXPECT_TRUE(Eventually([&] { return outcome.use_count() == 1; }));
 }
 
+TEST_F(Commit, NoAutomaticCallbackRunsOnAfterClose) {
+  config.SetAutoCommitEnabled(true);
+  config.SetAutoCommitIntervalMillis(0);
+  std::atomic<int> begun = 0, ended = 0;
+  outcome->then = [&] {
+    if (++begun == 1) std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    ++ended;
+  };
+  const Consumer consumer = Open(outcome);
+  ASSERT_TRUE(Eventually([&] { return begun > 0; }));
+  consumer->Close(kLongMs);
+  EXPECT_EQ(ended, begun);
+}
+
 }  // namespace
 }  // namespace kivo::fs::test

@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/skarel/cc/group/group_member.h"
 #include "fs/client/skarel/cc/listener/commit.h"
@@ -98,7 +99,7 @@ int ListenerImpl::StartLoop(PeriodicThread* thread, const char* name, int64_t pe
 }
 
 void ListenerImpl::Close(int64_t timeoutMs) {
-  if (closing_.exchange(true)) return;
+  if (IsForkedChild() || closing_.exchange(true)) return;
   const std::shared_ptr<ListenerImpl> held = std::move(self_);
   const Deadline deadline =
       std::chrono::steady_clock::now() + BoundedMillis(std::max<int64_t>(timeoutMs, 0));
@@ -161,6 +162,7 @@ void ListenerImpl::ScanUnknownTopics() { shared_from_this()->subscriptions_->Sca
 // ---- Reading
 
 int ListenerImpl::Poll(ListenerResultSet* resultSet, uint64_t timeoutMs) {
+  if (IsForkedChild()) return ENOTCONN;
   if (subscriptions_->IsInCallback()) return EDEADLK;
   return shared_from_this()->partitions_->Poll(resultSet, timeoutMs);
 }

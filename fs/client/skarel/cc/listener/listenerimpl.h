@@ -7,7 +7,8 @@
 //   consumer->Close(INT64_MAX);
 //
 // Any thread may call anything. Handles are normalised and copied, never kept. What a closed
-// consumer refuses gives EINVAL.
+// consumer refuses gives EINVAL. In a forked child, which lacks his threads, Close does nothing and
+// a poll gives ENOTCONN.
 #pragma once
 
 #include <atomic>

@@ -67,16 +67,32 @@ void FlushSchedule::WakeSenders() {
   for (const SendBufferRef& buffer : Busy()) buffer->WakeSenders();
 }
 
+// One look at all buffers chooses the largest eighth, so each costs the same however many there
+// are.
+SendBufferRef FlushSchedule::NextToForce() {
+  std::lock_guard lock(mutex_);
+  for (bool hasChosen = false;; hasChosen = true) {
+    while (!toForce_.empty()) {
+      SendBufferRef buffer = toForce_.back().second.lock();
+      toForce_.pop_back();
+      if (buffer && buffer->forceableSize() > 0) return buffer;
+    }
+    if (hasChosen) return nullptr;
+    for (const SendBufferRef& buffer : busy_) {
+      if (const uint64_t size = buffer->forceableSize()) toForce_.emplace_back(size, buffer);
+    }
+    const auto last = toForce_.begin() + (toForce_.size() + 7) / 8;
+    std::ranges::nth_element(toForce_, last, std::greater(), &Candidate::first);
+    toForce_.erase(last, toForce_.end());
+    std::ranges::sort(toForce_, {}, &Candidate::first);
+  }
+}
+
 void FlushSchedule::ForceFlush() {
   while (NeedsForceFlush()) {
-    SendBufferRef largest;
-    {
-      std::lock_guard lock(mutex_);
-      const auto found = std::ranges::max_element(busy_, {}, &SkarelSendBuffer::forceableSize);
-      if (found == busy_.end() || (*found)->forceableSize() == 0) return;
-      largest = *found;
-    }
-    largest->FlushNonBlocking();
+    const SendBufferRef buffer = NextToForce();
+    if (!buffer) return;
+    buffer->FlushNonBlocking();
   }
 }
 

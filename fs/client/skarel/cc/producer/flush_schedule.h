@@ -35,7 +35,7 @@ class FlushSchedule {
   // With the buffer's mutex held.
   void SetBusy(std::shared_ptr<SkarelSendBuffer> buffer, bool isBusy);
   void AddForceableSize(int64_t bytes) { forceableSize_ += bytes; }
-  // Without it: while too much waits, sends from the buffer that has most.
+  // Without it: while too much waits, sends from the buffers that have most.
   void CheckAndForceFlush() {
     if (NeedsForceFlush()) ForceFlush();
   }
@@ -43,6 +43,7 @@ class FlushSchedule {
  private:
   bool NeedsForceFlush() const { return forceableSize_ >= forceFlushThreshSz_; }
   void ForceFlush();
+  std::shared_ptr<SkarelSendBuffer> NextToForce();
   void TimeBasedFlusher(std::chrono::milliseconds interval);
   std::vector<std::shared_ptr<SkarelSendBuffer>> Busy() const;
 
@@ -53,7 +54,9 @@ class FlushSchedule {
   mutable std::mutex mutex_;  // guards what follows
   std::condition_variable changed_;
   std::unordered_set<std::shared_ptr<SkarelSendBuffer>> busy_;
-  bool isAsleep_ = false;  // the thread, until a buffer is busy
+  using Candidate = std::pair<uint64_t, std::weak_ptr<SkarelSendBuffer>>;
+  std::vector<Candidate> toForce_;  // ascending by the size that each had
+  bool isAsleep_ = false;           // the thread, until a buffer is busy
   bool isStopped_ = false;
 };
 

@@ -17,6 +17,7 @@
 #include "fs/client/skarel/cc/producer/buffer_pool.h"
 #include "fs/client/skarel/cc/producer/flush_schedule.h"
 #include "fs/client/skarel/cc/producer/gate.h"
+#include "fs/client/skarel/cc/producer/put_queue.h"
 #include "fs/client/skarel/cc/producer/record.h"
 #include "fs/client/skarel/cc/producer/refresher.h"
 #include "fs/client/skarel/cc/producer/topic_entry.h"
@@ -29,7 +30,8 @@ struct ProducerOptions {
   TopicListener listener = nullptr;
 };
 
-// Any thread may call anything until Close has returned. In a forked child all gives ENOTCONN.
+// Any thread may call anything until Close has returned, but the base's questions about offsets
+// must have ended before Close. In a forked child all gives ENOTCONN.
 class SkarelProducer final : public SkarelClient {
  public:
   // Null after a failure, whose code `err` gets if given. The settings may be null.
@@ -87,6 +89,7 @@ class SkarelProducer final : public SkarelClient {
   FlushSchedule& schedule() { return schedule_; }
   TopicMap& topics() { return topics_; }
   TopicMetadataRefresher& refresher() { return refresher_; }
+  PutQueue& puts() { return puts_; }
   Gate& flushBuffers() { return flushBuffers_; }
 
  private:
@@ -104,6 +107,7 @@ class SkarelProducer final : public SkarelClient {
   const bool isChangelog_;
   Gate calls_;         // that are under way
   Gate flushBuffers_;  // that exist
+  PutQueue puts_{flushBuffers_};
   BufferPool bufferPool_;
   FlushSchedule schedule_;
   TopicMap topics_;

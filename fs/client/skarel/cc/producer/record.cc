@@ -4,6 +4,12 @@
 
 namespace kivo::fs {
 
+void ProducerRecordC::Answer(int32_t err, int partition, int64_t offset) {
+  const RecordCallbackCtx link = *cbCtx();
+  ResetInUse();
+  link.cb_(err, this, partition, offset, link.ctx_);
+}
+
 // The first callback may destroy this record, and each its own.
 void ProducerRecordC::DoCallbacks(std::span<const BatchResult> results, int partition) {
   for (const BatchResult& result : results) {
@@ -11,8 +17,8 @@ void ProducerRecordC::DoCallbacks(std::span<const BatchResult> results, int part
     for (const RecordCallbackCtx* next = result.batch->records(); next;) {
       const RecordCallbackCtx link = *next;
       next = link.next_;
-      static_cast<ProducerRecordC*>(link.record_)->ResetInUse();
-      link.cb_(result.err, link.record_, partition, result.err == 0 ? offset++ : -1, link.ctx_);
+      static_cast<ProducerRecordC*>(link.record_)
+          ->Answer(result.err, partition, result.err == 0 ? offset++ : -1);
     }
   }
 }

@@ -91,6 +91,9 @@ class ProducerRecordC : public ProducerRecordCommon {
   void ResetInUse() { inUse_.store(false, std::memory_order_release); }
   bool inUse() const { return inUse_; }
 
+  // Clears the mark and calls back. From then on the record is its owner's.
+  virtual void Answer(int32_t err, int partition, int64_t offset);
+
  private:
   const SkarelTopicFeed* const feed_;
   const StringRef key_;
