@@ -4,6 +4,7 @@
 #include <benchmark/benchmark.h>
 #include <librdkafka/rdkafka.h>
 #include <librdkafka/rdkafka_mock.h>
+#include <malloc.h>
 
 #include <string>
 
@@ -95,7 +96,10 @@ class Ours {
       static World& world = *new World;  // lives as long as its threads
       return world;
     }
-    World() { standin::StandInCluster::KeepFreedMemory(); }
+    World() {
+      standin::StandInCluster::KeepFreedMemory();
+      mallopt(M_TOP_PAD, 64 << 20);  // also the heaps of other threads, on both sides
+    }
 
     standin::StandInCluster cluster{{.servers = kServers}};
     standin::KivoHome home{{&cluster}};
