@@ -7,19 +7,15 @@
 #include <sys/eventfd.h>
 #include <sys/uio.h>
 
-#include <cstdlib>
 #include <cstring>
 #include <thread>
 #include <vector>
 
+#include "bench/compare.h"
 #include "fs/common/unique_fd.h"
 
 namespace kivo::fs::bench {
 namespace {
-
-void Check(bool good) {
-  if (!good) abort();
-}
 
 void WriteAll(int socket, const char* bytes, size_t size) {
   while (size) {

@@ -5,9 +5,7 @@
 #include <leveldb/table_builder.h>
 #include <malloc.h>
 
-#include <algorithm>
-#include <chrono>
-
+#include "bench/compare.h"
 #include "bench/report.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/bulkload/bulkloader.h"
@@ -21,18 +19,11 @@
 namespace kivo::fs {
 namespace {
 
+using bench::Check;
+using bench::Median;
+using bench::Seconds;
+
 constexpr size_t kLoadBytes = 512 << 20;
-
-void Check(bool ok) {
-  if (!ok) abort();
-}
-
-template <class Work>
-double Seconds(const Work& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 // The middle of several ratios of the baseline's time to ours.
 template <class Baseline, class Ours>
@@ -42,8 +33,7 @@ void Compare(benchmark::State& state, double target, const Baseline& baseline, c
     const double theirs = Seconds(baseline);
     ratios.push_back(theirs / Seconds(ours));
   }
-  std::ranges::sort(ratios);
-  bench::Report(state, {.value = ratios[ratios.size() / 2], .atLeast = target});
+  bench::Report(state, {.value = Median(ratios), .atLeast = target});
 }
 
 struct MemoryFile : leveldb::WritableFile {

@@ -14,6 +14,8 @@ inline void Check(bool ok) {
   if (!ok) abort();
 }
 
+inline void CheckNoError(int err) { Check(err == 0); }
+
 inline double Median(std::vector<double> values) {
   const auto middle = values.begin() + values.size() / 2;
   std::nth_element(values.begin(), middle, values.end());

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <functional>
 
+#include "bench/compare.h"
 #include "bench/report.h"
 #include "fs/client/fileclient/cc/openfile/page_cache.h"
 #include "include/kivo/kivo_daemon.h"
@@ -16,29 +17,24 @@
 namespace kivo::fs {
 namespace {
 
+using bench::Check;
+using bench::Median;
+using bench::Seconds;
+
 constexpr uint32_t kPiece = 1 << 20;
 const uint64_t kPieces = getenv("DAEMON_BENCH_MB") ? atoi(getenv("DAEMON_BENCH_MB")) : 512;
-
-void Check(bool ok) {
-  if (!ok) abort();
-}
 
 // Of a side of a comparison: does its work, and tells how many seconds that took.
 using Side = std::function<double()>;
 
 Side Timed(std::function<void()> work) {
-  return [work] {
-    auto time = std::chrono::steady_clock::duration::max();
-    bench::Time(&time, work, 1);
-    return std::chrono::duration<double>(time).count();
-  };
+  return [work] { return Seconds(work); };
 }
 
 void Compare(benchmark::State& state, const Side& baseline, const Side& ours, double target) {
   std::vector<double> ratios;
   for (auto _ : state) ratios.push_back(baseline() / ours());
-  std::ranges::sort(ratios);
-  bench::Report(state, {.value = ratios[ratios.size() / 2], .atLeast = target});
+  bench::Report(state, {.value = Median(ratios), .atLeast = target});
 }
 
 struct Fixture {

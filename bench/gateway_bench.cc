@@ -15,15 +15,14 @@
 namespace kivo::fs {
 namespace {
 
+using bench::Check;
+using bench::CheckNoError;
+
 constexpr int kPage = 128 << 10, kPages = 256;
 const GniFileClientCalls& files = gniFileClientCalls;
 
-void Check(int err) {
-  if (err != 0) abort();
-}
-
 void Done(void* latch, int err) {
-  Check(err);
+  CheckNoError(err);
   static_cast<std::latch*>(latch)->count_down();
 }
 
@@ -49,15 +48,15 @@ struct World {
                           home.path() + "/conf/quon-core-site.xml");
     setenv("KIVO_CLIENT_ADDITIONAL_SHMEM", "67108864", 1);
     cluster.tables().AddTable("/t");
-    Check(files.fsAsyncInit(8));
+    CheckNoError(files.fsAsyncInit(8));
     Call(files.getFS, nullptr, true, &fs);
-    Check(!(hdfs = hdfsConnect("default", 0)));
-    Check(hdfsCreateDirectory(hdfs, "/b"));
+    Check((hdfs = hdfsConnect("default", 0)) != nullptr);
+    CheckNoError(hdfsCreateDirectory(hdfs, "/b"));
     cluster.tables().AddTable("/b/olt", {.families = {"oltdef"}});
     uint64_t connection;
     gniPelqCalls.cgoCallback = Done;
-    Check(gniPelqCalls.pelqConnectionCreate(nullptr, nullptr, &connection, &fs));
-    Check(gniPelqCalls.pelqClientCreate(connection, &client));
+    CheckNoError(gniPelqCalls.pelqConnectionCreate(nullptr, nullptr, &connection, &fs));
+    CheckNoError(gniPelqCalls.pelqClientCreate(connection, &client));
   }
 
   void Upload() {
@@ -120,9 +119,9 @@ void UploadBesideHdfsWrite(benchmark::State& state) {
   World& w = TheWorld();
   const auto plain = [&] {
     hdfsFile file = hdfsOpenFile(w.hdfs, "/plain", O_WRONLY, 0, 0, 0);
-    for (int i = 0; i < kPages; ++i) Check(hdfsWrite(w.hdfs, file, w.bytes.data(), kPage) != kPage);
-    Check(hdfsFlush(w.hdfs, file));
-    Check(hdfsCloseFile(w.hdfs, file));
+    for (int i = 0; i < kPages; ++i) Check(hdfsWrite(w.hdfs, file, w.bytes.data(), kPage) == kPage);
+    CheckNoError(hdfsFlush(w.hdfs, file));
+    CheckNoError(hdfsCloseFile(w.hdfs, file));
   };
   bench::Report(state, {bench::Compare(state, plain, [&] { w.Upload(); }), 0.9});
 }
@@ -136,7 +135,7 @@ void EightReadsBesideHdfsPread(benchmark::State& state) {
   hdfsFile file = hdfsOpenFile(w.hdfs, "/object", O_RDONLY, 0, 0, 0);
   const auto plain = [&] {
     for (off_t i = 0; i < kPages; i += 8) {
-      Check(hdfsPread(w.hdfs, file, i * kPage, w.bytes.data(), 8 * kPage) != 8 * kPage);
+      Check(hdfsPread(w.hdfs, file, i * kPage, w.bytes.data(), 8 * kPage) == 8 * kPage);
     }
   };
   const auto ours = [&] {
@@ -149,7 +148,7 @@ void EightReadsBesideHdfsPread(benchmark::State& state) {
     }
   };
   bench::Report(state, {bench::Compare(state, plain, ours), 0.9});
-  Check(hdfsCloseFile(w.hdfs, file));
+  CheckNoError(hdfsCloseFile(w.hdfs, file));
   Call(files.fileClose, fh);
 }
 BENCHMARK(EightReadsBesideHdfsPread)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -161,14 +160,14 @@ void GetWordsBesideTheirCalls(benchmark::State& state) {
   const auto plain = [&] {
     Together(kGets, [&](int, void* latch) {
       pelq_get_t get;
-      Check(pelq_get_create(reinterpret_cast<byte_t*>(key), 1, &get));
-      Check(pelq_get_set_table(get, table, 2));
+      CheckNoError(pelq_get_create(reinterpret_cast<byte_t*>(key), 1, &get));
+      CheckNoError(pelq_get_set_table(get, table, 2));
       const hb_get_cb got = [](int32_t err, void*, void* sent, void* result, void* arg) {
         pelq_result_destroy(result);
         pelq_get_destroy(sent);
         Done(arg, err);
       };
-      Check(pelq_get_send(reinterpret_cast<void*>(w.client), get, got, latch));  // NOLINT
+      CheckNoError(pelq_get_send(reinterpret_cast<void*>(w.client), get, got, latch));  // NOLINT
     });
   };
   static GniPelqResultsWA records[kGets];
@@ -176,9 +175,9 @@ void GetWordsBesideTheirCalls(benchmark::State& state) {
     const iovec row{key, 1}, name{table, 2};
     Together(kGets, [&](int i, void* latch) {
       uint64_t get;
-      Check(gniPelqCalls.pelqGetCreate(&row, &get));
-      Check(gniPelqCalls.pelqGetSetTableName(get, &name));
-      Check(gniPelqCalls.pelqGetSend(w.client, get, latch, &records[i]));
+      CheckNoError(gniPelqCalls.pelqGetCreate(&row, &get));
+      CheckNoError(gniPelqCalls.pelqGetSetTableName(get, &name));
+      CheckNoError(gniPelqCalls.pelqGetSend(w.client, get, latch, &records[i]));
     });
   };
   bench::Report(state, {bench::Compare(state, plain, ours), 0.9});
@@ -201,7 +200,7 @@ void MemoryOverManyObjects(benchmark::State& state) {
   for (auto _ : state) {
     TheWorld();
     FILE* host = popen(GATEWAY " memory ${KIVO_BENCH_OBJECTS:-100000}", "r");
-    Check(!host || fscanf(host, "%lf %lf", &before, &after) != 2 || pclose(host) != 0);
+    Check(host && fscanf(host, "%lf %lf", &before, &after) == 2 && pclose(host) == 0);
   }
   bench::Report(state, {.value = after / before, .atMost = 1.2});
 }

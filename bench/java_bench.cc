@@ -6,6 +6,7 @@
 #include <fstream>
 #include <latch>
 
+#include "bench/compare.h"
 #include "bench/report.h"
 #include "fs/client/fileclient/cc/base/shmem.h"
 #include "fs/client/fileclient/cc/client/test_rows.h"
@@ -25,9 +26,8 @@
 namespace kivo::fs {
 namespace {
 
-void Check(bool condition) {
-  if (!condition) abort();
-}
+using bench::Check;
+using bench::Seconds;
 
 struct Bench {
   static Bench& Get() {
@@ -69,16 +69,11 @@ struct Bench {
 // The two take turns. Returns how many times as long Java took.
 template <class Native, class Java>
 double Compare(benchmark::State& state, Native native, Java java) {
-  using Clock = std::chrono::steady_clock;
   java();  // which has the VM compile it
-  std::chrono::duration<double> ofNative{}, ofJava{};
+  double ofNative = 0, ofJava = 0;
   for (auto _ : state) {
-    const auto start = Clock::now();
-    native();
-    const auto between = Clock::now();
-    java();
-    ofNative += between - start;
-    ofJava += Clock::now() - between;
+    ofNative += Seconds(native);
+    ofJava += Seconds(java);
   }
   return ofJava / ofNative;
 }

@@ -11,11 +11,10 @@
 namespace kivo::fs {
 namespace {
 
-constexpr int kPartitions = 8, kStored = 250'000;
+using bench::Check;
+using bench::CheckNoError;
 
-void Check(int err) {
-  if (err != 0) abort();
-}
+constexpr int kPartitions = 8, kStored = 250'000;
 
 struct World {
   static World& Get() {
@@ -26,26 +25,26 @@ struct World {
   World() {
     standin::StandInCluster::KeepFreedMemory();
     standin::Streams& streams = cluster.streams();
-    const Fid stream = streams.AddStream("/s", {.partitions = kPartitions});
+    const standin::Fid stream = streams.AddStream("/s", {.partitions = kPartitions});
     for (const char* topic : {"sent", "stored"}) streams.SetTopic(stream, topic, kPartitions);
     const std::vector<standin::StreamMessage> messages(kStored / kPartitions,
                                                        {.value = std::string(100, 'v')});
     for (int id = 0; id < kPartitions; ++id) {
       streams.Append({stream, "stored", id}, messages);
-      Check(streams_topic_partition_create("/s:sent", id, &partitions[id]));
+      CheckNoError(streams_topic_partition_create("/s:sent", id, &partitions[id]));
     }
     cluster.tables().Configure([](auto& settings) { settings.discardPuts = true; });
-    Check(streams_config_create(&config));
-    Check(streams_config_set(config, "auto.offset.reset", "earliest"));
-    Check(streams_config_set(config, "enable.auto.commit", "false"));
-    Check(streams_producer_create(config, &producer));
+    CheckNoError(streams_config_create(&config));
+    CheckNoError(streams_config_set(config, "auto.offset.reset", "earliest"));
+    CheckNoError(streams_config_set(config, "enable.auto.commit", "false"));
+    CheckNoError(streams_producer_create(config, &producer));
   }
 
   template <class... Arguments>
   void Java(const char* method, const Arguments&... arguments) {
     const std::string thrown = vm.Run(method, arguments...).thrown;
     fputs(thrown.c_str(), stderr);
-    Check(!thrown.empty());
+    Check(thrown.empty());
   }
 
   standin::StandInCluster cluster{{.servers = 3}};
@@ -61,16 +60,16 @@ void JavaProduce(benchmark::State& state) {
   const std::string value(state.range(0), 0);
   const int messages = (16 << 20) / value.size();
   const auto answered = [](int32_t err, void* record, int, int64_t, void*) {
-    Check(err || streams_producer_record_destroy(record));
+    Check(err == 0 && streams_producer_record_destroy(record) == 0);
   };
   const auto c = [&] {
     for (int i = 0; i < messages; ++i) {
       streams_producer_record_t record;
-      Check(streams_producer_record_create(world.partitions[i % kPartitions], nullptr, 0,
-                                           value.data(), value.size(), &record));
-      Check(streams_producer_send(world.producer, record, answered, nullptr));
+      CheckNoError(streams_producer_record_create(world.partitions[i % kPartitions], nullptr, 0,
+                                                  value.data(), value.size(), &record));
+      CheckNoError(streams_producer_send(world.producer, record, answered, nullptr));
     }
-    Check(streams_producer_flush(world.producer));
+    CheckNoError(streams_producer_flush(world.producer));
   };
   const auto java = [&] { world.Java("TimedStreams.produce", messages, value.size()); };
   const double ratio = bench::Compare(state, c, java);
@@ -84,19 +83,19 @@ void JavaPoll(benchmark::State& state) {
   const auto c = [&] {
     streams_consumer_t consumer;
     const char* topic = "/s:stored";
-    Check(streams_consumer_create(world.config, &consumer));
-    Check(streams_consumer_subscribe_topics(consumer, &topic, 1, nullptr, nullptr, nullptr));
+    CheckNoError(streams_consumer_create(world.config, &consumer));
+    CheckNoError(streams_consumer_subscribe_topics(consumer, &topic, 1, nullptr, nullptr, nullptr));
     for (int left = kStored; left > 0;) {
       streams_consumer_record_t* records;
       uint32_t count, size;
-      Check(streams_consumer_poll(consumer, 1000, &records, &count));
+      CheckNoError(streams_consumer_poll(consumer, 1000, &records, &count));
       if (count == 0) continue;
       void* value;
-      Check(streams_msg_get_value(records[0], 0, &value, &size) || size != 100);
-      Check(streams_consumer_record_destroy(records[0]));
+      Check(streams_msg_get_value(records[0], 0, &value, &size) == 0 && size == 100);
+      CheckNoError(streams_consumer_record_destroy(records[0]));
       --left;
     }
-    Check(streams_consumer_destroy(consumer));
+    CheckNoError(streams_consumer_destroy(consumer));
   };
   const double ratio = bench::Compare(state, c, [&] { world.Java("TimedStreams.poll", kStored); });
   state.SetItemsProcessed(state.iterations() * kStored);

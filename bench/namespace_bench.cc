@@ -6,6 +6,7 @@
 #include <latch>
 #include <thread>
 
+#include "bench/compare.h"
 #include "bench/open_client.h"
 #include "bench/report.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
@@ -20,12 +21,12 @@
 namespace kivo::fs {
 namespace {
 
+using bench::Check;
+using bench::CheckNoError;
+using bench::Seconds;
+
 constexpr char kDirectory[] = "/some/where/deep/down";
 constexpr char kFile[] = "/some/where/deep/down/file";
-
-void Check(int err) {
-  if (err != 0) abort();
-}
 
 class Bench {
  public:
@@ -62,9 +63,9 @@ class Bench {
   Bench() {
     standin::StandInCluster::KeepFreedMemory();
     client = bench::OpenClient();
-    Check(client->TraverseAndCreateDirs(kDirectory, "", {}, true, &directory));
+    CheckNoError(client->TraverseAndCreateDirs(kDirectory, "", {}, true, &directory));
     InodeRef made;
-    Check(client->Create(directory, "file", {}, &made));
+    CheckNoError(client->Create(directory, "file", {}, &made));
     file = made->primaryFid_;
   }
 
@@ -75,7 +76,7 @@ void OneRequest(benchmark::State& state) {
   Bench& bench = Bench::Get();
   bench.Run(state, [&] {
     KivClntFileAttr attr;
-    Check(bench.client->DoGetAttr(bench.file, &attr));
+    CheckNoError(bench.client->DoGetAttr(bench.file, &attr));
   });
 }
 
@@ -83,7 +84,7 @@ void WarmLookup(benchmark::State& state) {
   Bench& bench = Bench::Get();
   bench.Run(state, [&] {
     Fid fid;
-    Check(bench.client->LookupFid(kFile, &fid));
+    CheckNoError(bench.client->LookupFid(kFile, &fid));
   });
 }
 
@@ -92,7 +93,7 @@ void Stat(benchmark::State& state) {
   bench.Run(state, [&] {
     Fid fid;
     KivClntFileAttr attr;
-    Check(bench.client->LookupFid(kFile, &fid, &attr));
+    CheckNoError(bench.client->LookupFid(kFile, &fid, &attr));
   });
 }
 
@@ -101,15 +102,9 @@ void Create(benchmark::State& state) {
   Bench& bench = Bench::Get();
   bench.Run(state, [&] {
     InodeRef file;
-    Check(bench.client->Create(bench.directory, "new" + std::to_string(++number), {}, &file));
+    CheckNoError(
+        bench.client->Create(bench.directory, "new" + std::to_string(++number), {}, &file));
   });
-}
-
-template <class Work>
-double Seconds(const Work& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 // So many look-ups that no cache answers, or creates: by threads that wait, or by callbacks.
@@ -124,9 +119,9 @@ class Crowd {
     for (std::jthread& thread : threads) {
       thread = std::jthread([this] {
         for (Slot slot; left_-- > 0;) {
-          Check(creates_ ? bench_.client->Create(bench_.directory, NewName(), {}, &slot.file)
-                         : bench_.client->LookupFid(kFile, &slot.fid, nullptr, nullptr,
-                                                    {.skipCache = true}));
+          CheckNoError(creates_ ? bench_.client->Create(bench_.directory, NewName(), {}, &slot.file)
+                                : bench_.client->LookupFid(kFile, &slot.fid, nullptr, nullptr,
+                                                           {.skipCache = true}));
         }
       });
     }
@@ -155,7 +150,7 @@ class Crowd {
     return "crowd" + std::to_string(++number);
   }
   static void Next(void* arg, int err) {
-    Check(err);
+    CheckNoError(err);
     Slot& slot = *static_cast<Slot*>(arg);
     Crowd& crowd = *slot.crowd;
     KivClient& client = *crowd.bench_.client;
@@ -196,16 +191,17 @@ void KnownPoliciesOverChmod(benchmark::State& state) {
   Bench& bench = Bench::Get();
   static const bool isKnown = bench.cluster.AddPolicy("hr") && bench.cluster.AddPolicy("legal") &&
                               bench.client->SetSecurityPolicy(bench.file, "hr,legal") == 0;
-  Check(isKnown ? 0 : EIO);
+  Check(isKnown);
   KivClntFileAttr mode;
   mode.mask = ModeBit;
   mode.mode = 0644;
   double policies = 0, chmod = 0, requests = 0;
   for (auto _ : state) {
-    chmod += Seconds([&] { Check(bench.client->SetAttr(bench.file, mode)); });
+    chmod += Seconds([&] { CheckNoError(bench.client->SetAttr(bench.file, mode)); });
     const uint64_t before = bench.Requests();
-    policies += Seconds(
-        [&] { Check(bench.client->SetXAttr(bench.file, "security.kivo.policy", "hr,legal")); });
+    policies += Seconds([&] {
+      CheckNoError(bench.client->SetXAttr(bench.file, "security.kivo.policy", "hr,legal"));
+    });
     requests += bench.Requests() - before;
   }
   bench::Report(state, {{.value = policies / chmod, .atMost = 1.2, .name = "time"},
@@ -217,7 +213,7 @@ void RenderLongExpression(benchmark::State& state) {
   const auto render = [](int operands) {
     std::string stored = " r:a", text;
     for (int i = 1; i < operands; ++i) stored += " r:a &";
-    return Seconds([&] { Check(AceUtils::ToInfix(stored, &text)); });
+    return Seconds([&] { CheckNoError(AceUtils::ToInfix(stored, &text)); });
   };
   double few = 0, many = 0;
   for (auto _ : state) {
@@ -237,7 +233,7 @@ void LargeDirectory(benchmark::State& state) {
   for (auto _ : state) {
     state.PauseTiming();
     Fid large;
-    Check(bench.client->TraverseAndCreateDirs("/large", "", {}, true, &large));
+    CheckNoError(bench.client->TraverseAndCreateDirs("/large", "", {}, true, &large));
     bench.cluster.Fill({large.cid, large.cinum, large.uniq}, kFiles);
     before = mallinfo2().uordblks;
     most = before;
@@ -251,9 +247,9 @@ void LargeDirectory(benchmark::State& state) {
     });
     int listed = 0;
     const DirEntryCb count = [&](const DirEntryCtx&) { return ++listed, 0; };
-    Check(ReaddirIter(count, true, {}).ForEachDirEntry(bench.client, "/large"));
-    Check(listed == kFiles + 1 ? 0 : EIO);
-    Check(bench.client->RmdirsBatched(bench.client->GetRootFid(), "large"));
+    CheckNoError(ReaddirIter(count, true, {}).ForEachDirEntry(bench.client, "/large"));
+    Check(listed == kFiles + 1);
+    CheckNoError(bench.client->RmdirsBatched(bench.client->GetRootFid(), "large"));
     isDone = true;
   }
   state.SetItemsProcessed(state.iterations() * kFiles);

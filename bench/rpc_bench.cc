@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "bench/bare_echo.h"
+#include "bench/compare.h"
 #include "bench/report.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/compression_service.h"
@@ -25,6 +26,8 @@
 
 namespace kivo::fs {
 namespace {
+
+using bench::Median;
 
 constexpr uint16_t kProgram = 40;
 constexpr uint16_t kSmall = 1;
@@ -77,10 +80,7 @@ void Compare(benchmark::State& state, double target, const Work& bare, const Wor
     values["engine us cpu"].push_back(of[1].cpuMicros);
     values["ratio"].push_back(of[1].callsPerSecond / of[0].callsPerSecond);
   }
-  for (auto& [name, all] : values) {
-    std::ranges::sort(all);
-    state.counters[name] = all[all.size() / 2];
-  }
+  for (auto& [name, all] : values) state.counters[name] = Median(all);
   bench::Report(state, {.value = state.counters["ratio"], .atLeast = target});
 }
 
@@ -290,8 +290,7 @@ void OffloadedParsing(benchmark::State& state) {
     const double away = state.counters["offloaded us"] = SmallCallsBesideListings(2, peer.port());
     ratios.push_back(away / here);
   }
-  std::ranges::sort(ratios);
-  bench::Report(state, {.value = ratios[ratios.size() / 2], .atMost = 0.33});
+  bench::Report(state, {.value = Median(ratios), .atMost = 0.33});
 }
 
 BENCHMARK(SynchronousCall)->Iterations(5);

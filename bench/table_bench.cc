@@ -23,6 +23,8 @@
 namespace kivo::fs {
 namespace {
 
+using bench::Check;
+using bench::CheckNoError;
 using bench::Compare;
 using bench::Seconds;
 using test::EncodedRow;
@@ -30,10 +32,6 @@ using test::KeyOf;
 
 constexpr size_t kRowOverhead = 9 + 14;  // key and tokens
 constexpr size_t kBytesPerTurn = 8 << 20;
-
-void Check(int err) {
-  if (err != 0) abort();
-}
 
 // A table of one tablet, with rows that are stored in it.
 class Table {
@@ -44,34 +42,35 @@ class Table {
     tables.Configure([](auto& settings) { settings.discardPuts = settings.replayReads = false; });
     path = "/t" + std::to_string(++world.numTables);
     tables.AddTable(path);
-    Check(world.client->OpenTable(path, &inode));
+    CheckNoError(world.client->OpenTable(path, &inode));
     for (size_t i = 0; i < kBytesPerTurn / rowSize; ++i) {
       rows.emplace_back(KeyOf(i), std::string(rowSize - kRowOverhead, 'v'));
     }
     PutAll();
     tables.Configure([](auto& settings) { settings.discardPuts = settings.replayReads = true; });
-    Check(inode->GetTabletEntry("", &tablet));
-    Check(world.client->GetMasterServerId(tablet->fid, &server));
+    CheckNoError(inode->GetTabletEntry("", &tablet));
+    CheckNoError(world.client->GetMasterServerId(tablet->fid, &server));
   }
 
   void PutAll() {
-    for (EncodedRow& row : rows) Check(row.PutInto(*inode));
-    Check(inode->FlushPutBuffers());
+    for (EncodedRow& row : rows) CheckNoError(row.PutInto(*inode));
+    CheckNoError(inode->FlushPutBuffers());
   }
 
   template <class Request>
   Request NewRequest() {
     Request request;
     tablet->fid.Put(request.mutable_tablet());
-    Check(inode->client().AddCredentials(request.mutable_creds()));
+    CheckNoError(inode->client().AddCredentials(request.mutable_creds()));
     request.set_schemaversion(inode->schemaVersion());
     return request;
   }
 
   template <class Request, class Reply>
   void Send(int procedure, const Request& request, Reply* reply, const RpcCallOptions& options) {
-    Check(RpcThr::SendRequest(server, DBServerProgramId, procedure, &request, reply, options));
-    Check(reply->status());
+    CheckNoError(
+        RpcThr::SendRequest(server, DBServerProgramId, procedure, &request, reply, options));
+    CheckNoError(reply->status());
   }
 
   // Another table, which stores nothing, whose tablets begin with KeyOf(0), KeyOf(1) ...
@@ -83,7 +82,7 @@ class Table {
     world.cluster.tables().AddTable(path, options);
     world.cluster.tables().Configure([](auto& settings) { settings.discardPuts = true; });
     InodeRef table;
-    Check(world.client->OpenTable(path, &table));
+    CheckNoError(world.client->OpenTable(path, &table));
     return table;
   }
 
@@ -101,8 +100,8 @@ class Table {
       standin::StandInCluster::KeepFreedMemory();
       client = bench::OpenClient();
       hb_connection_t connection;
-      Check(hb_connection_create(nullptr, nullptr, &connection));
-      Check(hb_client_create(connection, &cClient));
+      CheckNoError(hb_connection_create(nullptr, nullptr, &connection));
+      CheckNoError(hb_client_create(connection, &cClient));
     }
     standin::StandInCluster cluster;
     standin::KivoHome home{{&cluster}};
@@ -162,12 +161,12 @@ void OnePutAmongTablets(benchmark::State& state) {
   const auto put = [&](Inode& table, int tablets) {
     for (int i = 0; i < kPuts; ++i) {
       EncodedRow row(KeyOf(random() % tablets), std::string(100 - kRowOverhead, 'v'));
-      Check(row.PutInto(table));
-      Check(table.FlushPutBuffers());
+      CheckNoError(row.PutInto(table));
+      CheckNoError(table.FlushPutBuffers());
     }
   };
   TabletRef tablet;
-  for (int i = 0; i < kMany; ++i) Check(many->GetTabletEntry(KeyOf(i), &tablet));
+  for (int i = 0; i < kMany; ++i) CheckNoError(many->GetTabletEntry(KeyOf(i), &tablet));
   const double ratio = Compare(state, [&] { put(*few, 10); }, [&] { put(*many, kMany); });
   many->ClearTabletCache();
   SetClientSettings(before);
@@ -198,10 +197,11 @@ void Scan(benchmark::State& state) {
   std::vector<ScannedRow> batch(100);
   const auto ours = [&] {
     Scanner scanner;
-    Check(scanner.Init(*table.inode, "", "", {}));
+    CheckNoError(scanner.Init(*table.inode, "", "", {}));
     size_t seen = 0;
-    for (int count = 1; count > 0; seen += count) Check(scanner.Next(100, batch.data(), &count));
-    Check(seen != table.rows.size());
+    for (int count = 1; count > 0; seen += count)
+      CheckNoError(scanner.Next(100, batch.data(), &count));
+    Check(seen == table.rows.size());
   };
   const double ratio = Compare(state, bare, ours);
   state.SetItemsProcessed(state.iterations() * table.rows.size());
@@ -227,10 +227,10 @@ void Get(benchmark::State& state) {
       Arena arena;
       iovec bytes;
       TabletRef tablet;
-      Check(table.inode->FlushRange(key));
-      Check(table.inode->GetTabletEntry(key, &tablet));
-      Check(table.inode->client().DBGetRPC(*table.inode, tablet->fid, &request, &reply, &bytes,
-                                           &arena));
+      CheckNoError(table.inode->FlushRange(key));
+      CheckNoError(table.inode->GetTabletEntry(key, &tablet));
+      CheckNoError(table.inode->client().DBGetRPC(*table.inode, tablet->fid, &request, &reply,
+                                                  &bytes, &arena));
     }
   };
   const double ratio = Compare(state, bare, ours);
@@ -249,16 +249,16 @@ void CPuts(benchmark::State& state) {
     std::deque<KivoCPut> puts;
     for (const EncodedRow& row : table.rows) {
       KivoCPut& put = puts.emplace_back(TYPE_PUT_ROW_ASYNC, StringRef(row.bytes).substr(0, 9));
-      Check(put.addCell("f", "q", value, KivoCKeyValue::kLatest));
+      CheckNoError(put.addCell("f", "q", value, KivoCKeyValue::kLatest));
       put.rc.columnFamilies[0].id = 1;
-      put.setCallBackMethod([](int err, void*) { Check(err); });
+      put.setCallBackMethod([](int err, void*) { CheckNoError(err); });
       ApiCommonPut* const one = &put;
-      Check(apiCommonPutOrDelete({&one, 1}, *table.inode));
+      CheckNoError(apiCommonPutOrDelete({&one, 1}, *table.inode));
     }
-    Check(apiCommonFlushPuts(*table.inode));
+    CheckNoError(apiCommonFlushPuts(*table.inode));
   };
-  const double ratio =
-      Compare(state, direct, [&] { Check(pelq::PutMany(table.CClient(), table.path, 0, count)); });
+  const double ratio = Compare(
+      state, direct, [&] { CheckNoError(pelq::PutMany(table.CClient(), table.path, 0, count)); });
   state.SetItemsProcessed(state.iterations() * count);
   bench::Report(state, {.value = ratio, .atLeast = 0.5});
 }
@@ -276,8 +276,8 @@ void CGets(benchmark::State& state) {
       Arena arena;
       iovec bytes;
       GetResponse reply;
-      Check(table.inode->client().DBGetRPC(*table.inode, table.tablet->fid, &request, &reply,
-                                           &bytes, &arena));
+      CheckNoError(table.inode->client().DBGetRPC(*table.inode, table.tablet->fid, &request, &reply,
+                                                  &bytes, &arena));
     }
   };
   const auto together = [&](int inFlight) {
@@ -289,7 +289,7 @@ void CGets(benchmark::State& state) {
         hb_get_send(table.CClient(), gets[i], &pelq::Answer::OfRow, &answers[i]);
       }
       for (int i = 0; i < inFlight; ++i) {
-        Check(answers[i].Wait());
+        CheckNoError(answers[i].Wait());
         answers[i].Reset();
         hb_get_destroy(gets[i]);
       }
@@ -300,7 +300,7 @@ void CGets(benchmark::State& state) {
       pelq::Answer answer;
       hb_multiget_t get = pelq::NewMultiGet(table.path, keys);
       hb_multiget_send(table.CClient(), get, &pelq::Answer::OfRows, &answer);
-      Check(answer.Wait());
+      CheckNoError(answer.Wait());
       hb_multiget_destroy(get);
     }
   };
@@ -322,18 +322,18 @@ void CScan(benchmark::State& state) {
   Table table(100);
   const auto direct = [&] {
     Scanner scanner;
-    Check(scanner.Init(*table.inode, "", "", {}));
+    CheckNoError(scanner.Init(*table.inode, "", "", {}));
     size_t seen = 0;
     for (int count = 1; count > 0; seen += count) {
       std::vector<KivoCResult> rows(100);
       std::array<ApiCommonResult*, 100> toFill;
       for (size_t i = 0; i < rows.size(); ++i) toFill[i] = &rows[i];
-      Check(apiCommonScanNext(toFill, scanner, &count));
+      CheckNoError(apiCommonScanNext(toFill, scanner, &count));
     }
-    Check(seen != table.rows.size());
+    Check(seen == table.rows.size());
   };
   const double ratio = Compare(state, direct, [&] {
-    Check(pelq::CountCells(table.CClient(), table.path) != table.rows.size());
+    Check(pelq::CountCells(table.CClient(), table.path) == table.rows.size());
   });
   state.SetItemsProcessed(state.iterations() * table.rows.size());
   bench::Report(state, {.value = ratio, .atLeast = 0.6});
@@ -345,7 +345,7 @@ void CMemory(benchmark::State& state) {
   double before = 1, after = 0;
   for (auto _ : state) {
     FILE* program = popen(TABLE_MEMORY " $KIVO_BENCH_ROWS", "r");
-    Check(!program || fscanf(program, "%lf %lf", &before, &after) != 2 || pclose(program) != 0);
+    Check(program && fscanf(program, "%lf %lf", &before, &after) == 2 && pclose(program) == 0);
   }
   bench::Report(state, {.value = after / before, .atMost = 1.2});
 }

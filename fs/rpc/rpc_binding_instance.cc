@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/rpc/post.h"
 #include "fs/rpc/rpc_admin.h"
 #include "fs/rpc/rpc_call.h"
 #include "fs/rpc/rpc_connection.h"
@@ -45,16 +46,7 @@ bool RpcBindingInstance::IsMyThread() const {
 }
 
 void RpcBindingInstance::Post(std::function<void()> step) {
-  struct Posted {
-    std::function<void()> step;
-    GlobalDispatchWA wa = {};
-  };
-  auto* posted = new Posted{std::move(step)};
-  auto run = [](void* arg, int) {
-    std::unique_ptr<Posted> posted(static_cast<Posted*>(arg));
-    posted->step();
-  };
-  GlobalDispatch::ExecuteAt(server_.iid_, queue_, run, posted, 0, &posted->wa);
+  PostTo(server_.iid_, queue_, std::move(step));
 }
 
 void RpcBindingInstance::PostToAll(std::function<void(RpcBindingInstance*)> step) {

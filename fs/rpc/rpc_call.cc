@@ -1,22 +1,14 @@
 #include "fs/rpc/rpc_call.h"
 
-#include <linux/futex.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
 #include <cerrno>
 
+#include "fs/rpc/futex.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_server.h"
 #include "fs/rpc/short_wait.h"
 
 namespace kivo::fs {
 namespace {
-
-void Futex(std::atomic<uint32_t>* word, int operation, uint32_t value) {
-  syscall(SYS_futex, reinterpret_cast<uint32_t*>(word), operation | FUTEX_PRIVATE_FLAG, value,
-          nullptr, nullptr, 0);
-}
 
 // Waits for the end of the call. The first thing that a woken thread does is to wake others, two
 // at most: waking takes longer than all that the RPC thread does for a call.

@@ -1,10 +1,8 @@
 #include "fs/rpc/task.h"
 
-#include <linux/futex.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
 #include <new>
+
+#include "fs/rpc/futex.h"
 
 namespace kivo::fs {
 namespace {
@@ -17,11 +15,6 @@ constexpr bool kFramesOnHeap = __has_feature(address_sanitizer);
 #else
 constexpr bool kFramesOnHeap = false;
 #endif
-
-// Waking takes no more than the address, so the word may be gone by then.
-void Futex(std::atomic<uint32_t>* word, int operation, uint32_t value) {
-  syscall(SYS_futex, word, operation | FUTEX_PRIVATE_FLAG, value, nullptr, nullptr, 0);
-}
 
 }  // namespace
 

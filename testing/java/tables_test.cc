@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "fs/proto/dbfilters.pb.h"
+#include "testing/eventually.h"
 #include "testing/java/java_test.h"
 #include "testing/rows/binary_row.h"
 #include "testing/rows/document.h"
@@ -250,14 +251,8 @@ TEST_F(JavaTables, IndexesAreSyncedWhenTheLastTabletIs) {
     call.reply.message = reply.SerializeAsString();
   };
   cluster.Inject(kTableServers, TabletBucketReplTimeRequestProc, {0, answer}, Procedures::kAlways);
-  const auto whileNot = [&](auto holds) {
-    for (int tries = 0; tries < 6000 && !holds(); ++tries) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return holds();
-  };
   const auto isBehindAt = [&](const char* start) {
-    return whileNot([&] {
+    return Eventually([&] {
              std::lock_guard lock(lag->mutex);
              return lag->asked[start] >= 2;
            }) &&
@@ -272,7 +267,7 @@ TEST_F(JavaTables, IndexesAreSyncedWhenTheLastTabletIs) {
     std::lock_guard lock(lag->mutex);
     lag->hasEnded = true;
   }
-  EXPECT_TRUE(whileNot([&] { return Java("Tables.synced") == "true"; }));
+  EXPECT_TRUE(Eventually([&] { return Java("Tables.synced") == "true"; }));
   EXPECT_EQ(Java("Tables.untrack"), "0");
   EXPECT_EQ(Java("Tables.synced"), "error 22");
 }

@@ -7,6 +7,7 @@
 
 #include "fs/rpc/rpcadminserver.pb.h"
 #include "fs/rpc/test_module.h"
+#include "testing/eventually.h"
 #include "testing/frame_client.h"
 #include "testing/onc/nfs_program.h"
 #include "testing/onc/record_client.h"
@@ -49,13 +50,6 @@ class OncHost : public ::testing::Test {
                                       QueryContextsRequest(), &reply),
               0);
     return reply.contexts_size() - 1;  // but for the question itself
-  }
-
-  template <class Condition>
-  static bool Soon(Condition holds) {
-    for (int i = 0; i < 30000 && !holds(); i++)
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    return holds();
   }
 
   NfsProgram* const nfs_ = new NfsProgram;

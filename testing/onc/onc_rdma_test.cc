@@ -186,7 +186,7 @@ TEST_F(RdmaOnc, RepliesThatDoNotFitAreErrorsAtBothEnds) {
     ASSERT_EQ(client.Call(RdmaCall(NfsRead(1, 0, c.most + 1), c.chunks), &reply), 0);
     EXPECT_EQ(reply.type, RdmaReply::kError);
     EXPECT_EQ(reply.rest, kFailure);
-    EXPECT_TRUE(Soon([&] { return nfs_->lastError == EMSGSIZE; }));
+    EXPECT_TRUE(Eventually([&] { return nfs_->lastError == EMSGSIZE; }));
     ASSERT_EQ(client.Call(RdmaCall(NfsRead(2, 0, c.most), c.chunks), &reply), 0);
     EXPECT_EQ(Whole(reply).size(), c.most + 44);
   }
@@ -344,7 +344,7 @@ TEST_F(RdmaOnc, AClientFarBeyondItsCreditsIsDisconnected) {
   for (int i = 0; i < 250 && deaf.Send(RdmaCall(NfsNull(i))) == 0; i++) ExpectServed(good);
   RdmaReply reply;
   EXPECT_EQ(deaf.Receive(&reply), ECONNRESET);
-  EXPECT_TRUE(Soon([&] { return nfs_->ended == nfs_->calls; }));
+  EXPECT_TRUE(Eventually([&] { return nfs_->ended == nfs_->calls; }));
   EXPECT_GT(nfs_->calls, 250 + 128);
   EXPECT_NE(nfs_->lastError, 0);
   ExpectServed(good);
@@ -378,7 +378,7 @@ TEST_F(RdmaOnc, AThousandConnectionsLeaveNothingBehind) {
   RdmaClient first;  // the libraries keep some things for as long as there is any client
   ASSERT_EQ(first.Connect(kPort), 0);
   ExpectServed(first);
-  ASSERT_TRUE(Soon([&] { return nfs_->ended == 1; }));
+  ASSERT_TRUE(Eventually([&] { return nfs_->ended == 1; }));
   const std::string before = Resources();
   const char* rounds = getenv("KIVO_TEST_RECONNECTIONS");
   for (int i = 0; i < (rounds ? atoi(rounds) : 1000); i++) {
@@ -391,7 +391,7 @@ TEST_F(RdmaOnc, AThousandConnectionsLeaveNothingBehind) {
   }
   ExpectResources(before);
   EXPECT_EQ(Bindings().size(), 1u);
-  EXPECT_TRUE(Soon([&] { return Contexts() == 0; }));
+  EXPECT_TRUE(Eventually([&] { return Contexts() == 0; }));
   EXPECT_LT(pools(), 100);
   ExpectServed(first);
 }

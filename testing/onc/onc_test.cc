@@ -321,7 +321,7 @@ TEST_F(OncByHand, ReadingPausesOnRequest) {
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_DGRAM, 0, pair), 0);
   server_->ListenOnUdpSocket(pair[0]);
   for (int i = 0; i < 3; i++) ASSERT_EQ(send(pair[1], &byte, 1, 0), 1);
-  EXPECT_TRUE(Soon([&] { return recv(pair[0], &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0; }));
+  EXPECT_TRUE(Eventually([&] { return recv(pair[0], &byte, 1, MSG_PEEK | MSG_DONTWAIT) < 0; }));
 }
 
 TEST_F(Onc, AClientThatNeverReadsHasToWait) {
@@ -334,7 +334,7 @@ TEST_F(Onc, AClientThatNeverReadsHasToWait) {
   auto paused = [](const RpcConnectionInfo& info) {
     return info.onc() && info.readnotifydisabled() && info.writenotifyenabled();
   };
-  ASSERT_TRUE(Soon([&] {
+  ASSERT_TRUE(Eventually([&] {
     EXPECT_EQ(FrameClient(port_).Call(RpcAdminServerProgramId, QueryBindingProc,
                                       QueryBindingsRequest(), &listing),
               0);
@@ -343,7 +343,7 @@ TEST_F(Onc, AClientThatNeverReadsHasToWait) {
   EXPECT_LE(Contexts(), 8);
   EXPECT_EQ(RecordClient(oncPort_).Call(NfsNull(1), &reply), 0);
   client.Vanish();
-  EXPECT_TRUE(Soon([&] { return Contexts() == 0 && nfs_->ended == nfs_->calls; }));
+  EXPECT_TRUE(Eventually([&] { return Contexts() == 0 && nfs_->ended == nfs_->calls; }));
   EXPECT_LT(nfs_->calls, 1000);
 }
 

@@ -96,7 +96,7 @@ TEST_F(RdmaTable, CarriesCallsOfOncClients) {
   EXPECT_EQ(HandIn(NfsNull(3).substr(0, 23)), -1);
   EXPECT_EQ(HandIn(OncCallBytes(3, 100005, 3, 0)), -1);
   EXPECT_EQ(HandIn(OncCallBytes(3, RpcAdminServerProgramId, 3, 1)), -1);
-  EXPECT_TRUE(Soon([&] { return nfs_->ended == 2; }));
+  EXPECT_TRUE(Eventually([&] { return nfs_->ended == 2; }));
   EXPECT_EQ(Contexts(), 0);
 }
 

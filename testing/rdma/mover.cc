@@ -76,7 +76,7 @@ int Mover::Call(RpcBinding* server, Procedure procedure, std::span<const iovec> 
 
 bool Mover::GetReady(RpcBinding* server) {
   // One call more: an answer that says so may be older than the present connection.
-  return ComesTrue([&] {
+  return Eventually([&] {
     return Call(server, kPing) == 0 && g_RdmaHelper->IsRdmaReadyFunc(server) &&
            Call(server, kPing) == 0;
   });

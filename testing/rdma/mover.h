@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "fs/rpc/rpc_program.h"
+#include "testing/eventually.h"
 
 namespace kivo::fs::standin {
 
@@ -39,14 +40,5 @@ class Mover final : public RpcProgram {
   Mover() : RpcProgram(kId) {}
   void RequestArrived(RpcBinding* r, RpcCallContext* ctx) override;
 };
-
-template <class Condition>
-bool ComesTrue(Condition holds) {
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-  for (; !holds(); std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
-    if (std::chrono::steady_clock::now() > limit) return false;
-  }
-  return true;
-}
 
 }  // namespace kivo::fs::standin

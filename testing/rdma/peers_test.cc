@@ -56,7 +56,7 @@ int RoundTrip(RpcBinding* server, size_t count) {
 }
 
 bool ComesBack(RpcBinding* server) {
-  return ComesTrue([&] { return RoundTrip(server, 3) == 0; });
+  return Eventually([&] { return RoundTrip(server, 3) == 0; });
 }
 
 std::string Admin(uint16_t port, std::vector<std::string> words) {
@@ -67,7 +67,7 @@ std::string Admin(uint16_t port, std::vector<std::string> words) {
 }
 
 bool Shows(uint16_t port, const char* command, const std::string& text) {
-  return ComesTrue([&] { return Admin(port, {command}).find(text) != std::string::npos; });
+  return Eventually([&] { return Admin(port, {command}).find(text) != std::string::npos; });
 }
 
 // Returns once the old connections are down.
@@ -142,7 +142,7 @@ TEST(RdmaProcesses, PullAndPushAlsoAfterARestart) {
   EXPECT_EQ(RoundTrip(server, 82), EINVAL);
 
   first.reset();
-  EXPECT_TRUE(ComesTrue([&] { return !g_RdmaHelper->IsRdmaReadyFunc(server); }));
+  EXPECT_TRUE(Eventually([&] { return !g_RdmaHelper->IsRdmaReadyFunc(server); }));
   EXPECT_NE(Mover::Call(server, Mover::kPing), 0);
   server->RefreshRdmaConnections();  // in vain, which must not be the end of it
   EXPECT_TRUE(Shows(myPort, "rdma", "unusable"));
@@ -305,7 +305,7 @@ TEST_F(RdmaPeers, ComeBackAndLeaveNothingBehind) {
     ASSERT_TRUE(ComesBack(server_)) << round;
   }
   settle();
-  EXPECT_TRUE(ComesTrue([&] { return holdings() == before; })) << holdings() << "\n" << before;
+  EXPECT_TRUE(Eventually([&] { return holdings() == before; })) << holdings() << "\n" << before;
   // The client's earlier bindings have left the server's listing.
   EXPECT_EQ(std::ranges::count(Admin(port_, {"rdma"}), '>'), 1);
 }
@@ -330,7 +330,7 @@ TEST_F(RdmaPeers, ConnectOnlyWithMemoryAndThreeTimesAtMost) {
   EXPECT_TRUE(Shows(ClientPort(), "rdma", "unusable"));
   // The TCP connection has its own turn, after the loss of the one that it had opened.
   EXPECT_TRUE(
-      ComesTrue([&] { return Mover::Call(server_, Mover::kPing) == 0 && resolved() == 7; }));
+      Eventually([&] { return Mover::Call(server_, Mover::kPing) == 0 && resolved() == 7; }));
   EXPECT_TRUE(Shows(ClientPort(), "rdma", "unusable"));
   for (int i = 0; i < 40; i++) ASSERT_EQ(Mover::Call(server_, Mover::kPing), 0);
   EXPECT_EQ(resolved(), 7u);
@@ -353,7 +353,7 @@ TEST(RdmaFaults, EachCallFailsInTurn) {
     for (int i = 0; i < 40; i++) EXPECT_EQ(Mover::Call(server, Mover::kPing), 0);
     if (started) {
       EXPECT_TRUE(ComesBack(server));
-      EXPECT_TRUE(ComesTrue([] {
+      EXPECT_TRUE(Eventually([] {
         const auto live = SimulatedVerbs()->Live();  // a listener, two devices, two ends
         return live.ids == 5 && live.queuePairs == 2 && live.completionQueues == 2;
       })) << SimulatedVerbs()->Live();

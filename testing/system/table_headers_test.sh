@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
 # Each header of the table and stream interfaces compiles alone, and they declare just what the library exports.
+# What the headers for files and daemons declare is exported, too.
 #
 #   table_headers_test.sh HEADERS LIBRARY COMPILER
 set -euo pipefail
@@ -13,3 +14,7 @@ done
 diff <("$compiler" -E -P -include "$headers/gni.h" -include "$headers/streams.h" "$headers/hb.h" |
   grep -oE '\b(pelq|hb|streams)_\w+\(' | tr -d '(' | sort) \
   <(nm -D --defined-only "$library" | grep -oE ' (pelq|hb|streams)_\w+' | tr -d ' ' | sort)
+missing=$(comm -23 <("$compiler" -E -P -include "$headers/hdfs.h" "$headers/kivo_daemon.h" |
+  grep -oE '\b((hdfs|hadoop|fuse)[A-Z]\w*|\w+_ll\w*)\(' | tr -d '(' | sort -u) \
+  <(nm -DC --defined-only "$library" | cut -d' ' -f3 | grep -oE '^\w+' | sort -u))
+[[ -z $missing ]] || { echo "declared, but not exported:" $missing; exit 1; }

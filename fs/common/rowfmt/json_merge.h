@@ -114,7 +114,6 @@ class JsonReduceDocKeyValueStackContext {
   std::span<DocKeyValue* const> versions() const {
     return {level_->valuesToMerge_, level_->nMatches_};
   }
-  FIELDTYPE mergedType() const { return maxUpdateTimeType_; }
   const TimeAndUniq& deleteTime() const { return maxDeleteTime_; }
 
  private:

@@ -4,6 +4,7 @@
 
 #include "fs/common/thread.h"
 #include "fs/common/trace/stats.h"
+#include "fs/rpc/post.h"
 #include "fs/rpc/rdma/onc_connection.h"
 #include "fs/rpc/rdma/rdma_conn.h"
 #include "fs/rpc/rpc_server.h"
@@ -46,16 +47,6 @@ EventLoop* StartThreads(int iid) {
     return nullptr;
   }
   return loops[iid] = loop.release();
-}
-
-void PostTo(int iid, uint32_t queue, std::function<void()> step) {
-  struct Posted {
-    std::function<void()> step;
-    GlobalDispatchWA wa = {};
-  };
-  auto* posted = new Posted{std::move(step)};
-  auto run = [](void* arg, int) { std::unique_ptr<Posted>(static_cast<Posted*>(arg))->step(); };
-  GlobalDispatch::ExecuteAt(iid, queue, run, posted, 0, &posted->wa);
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
+#include "testing/eventually.h"
 
 namespace kivo::fs::test {
 
@@ -59,14 +60,6 @@ class StreamTest : public testing::Test {
  protected:
   explicit StreamTest(standin::StandInCluster::Options options = {}) : cluster(std::move(options)) {
     UnreachableDivas::directory = home.path().c_str();
-  }
-
-  static bool Eventually(const std::function<bool()>& holds) {
-    for (int tries = 0; tries < 30'000; ++tries) {
-      if (holds()) return true;
-      std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    }
-    return false;
   }
 
   FakeClock clock;

@@ -31,6 +31,15 @@ std::string PathOf(const char* start, const char* end) {
   return end ? std::string(start, std::max(start, end + 1)) : std::string(start);
 }
 
+LookupOptions OptionsOf(bool resolveLast, bool* attrFromCache, bool isTable, bool skipCache,
+                        bool abortAtS3Bucket) {
+  return {.resolveLast = resolveLast,
+          .skipCache = skipCache,
+          .abortAtS3Bucket = abortAtS3Bucket,
+          .isTable = isTable,
+          .attrFromCache = attrFromCache};
+}
+
 Task<int> OpenInto(Op& op, Fid fid, bool failIfNotRegular, InodeRef* inodePtr) {
   InodeRef inode;
   const int err = co_await ops::Open(op, fid, &inode, failIfNotRegular);
@@ -64,15 +73,10 @@ void AsyncNames::LookupFid(const char* start, const char* end, char** trailpath,
                            bool abortAtS3Bucket, const CredentialsMsg* userCreds, CallbackFunc cb,
                            void* cbArg, LookupFidWA* wa) {
   if (!Begin(start && returnFid, userCreds, cb, cbArg, wa)) return;
-  const LookupOptions options{.resolveLast = resolve_last,
-                              .skipCache = skipCache,
-                              .abortAtS3Bucket = abortAtS3Bucket,
-                              .isTable = isTable,
-                              .attrFromCache = attrFromCache};
-  wa->Start(
-      QueueOf(startFid ? *startFid : Fid()),
-      Walk(*wa, PathOf(start, end), Copy(startFid), username, returnFid, fattr, trailpath, options),
-      cb, cbArg, {.postFirst = true});
+  wa->Start(QueueOf(startFid ? *startFid : Fid()),
+            Walk(*wa, PathOf(start, end), Copy(startFid), username, returnFid, fattr, trailpath,
+                 OptionsOf(resolve_last, attrFromCache, isTable, skipCache, abortAtS3Bucket)),
+            cb, cbArg, {.postFirst = true});
 }
 
 void AsyncNames::PathWalk(const char* start, const char* end, char** trailpath, Fid* returnFid,
@@ -81,15 +85,10 @@ void AsyncNames::PathWalk(const char* start, const char* end, char** trailpath, 
                           bool abortAtS3Bucket, const CredentialsMsg* creds, CallbackFunc cb,
                           void* cbArg, ClientPathWalkWA* wa) {
   if (!Begin(start && returnFid, creds, cb, cbArg, wa)) return;
-  const LookupOptions options{.resolveLast = resolve_last,
-                              .skipCache = skipCache,
-                              .abortAtS3Bucket = abortAtS3Bucket,
-                              .isTable = isTable,
-                              .attrFromCache = attrFromCache};
-  wa->Start(
-      MyQueueOr(QueueOf(startFid ? *startFid : Fid())),
-      Walk(*wa, PathOf(start, end), Copy(startFid), username, returnFid, fattr, trailpath, options),
-      cb, cbArg);
+  wa->Start(MyQueueOr(QueueOf(startFid ? *startFid : Fid())),
+            Walk(*wa, PathOf(start, end), Copy(startFid), username, returnFid, fattr, trailpath,
+                 OptionsOf(resolve_last, attrFromCache, isTable, skipCache, abortAtS3Bucket)),
+            cb, cbArg);
 }
 
 void AsyncNames::Open(const Fid& fid, bool failIfNotRegular, InodeRef* inodePtr,

@@ -1,10 +1,7 @@
 #include "fs/client/fileclient/cc/base/read_ahead.h"
 
-#include <condition_variable>
-#include <deque>
-#include <mutex>
-
 #include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/common/blocking_queue.h"
 #include "fs/common/thread.h"
 
 namespace kivo::fs {
@@ -20,11 +17,7 @@ class RAList {
 
   bool enq(std::function<void()> work) {
     if (numThreads_ == 0) return false;
-    {
-      std::lock_guard lock(mutex_);
-      work_.push_back(std::move(work));
-    }
-    added_.notify_one();
+    work_.Enqueue(std::move(work));
     return true;
   }
 
@@ -40,20 +33,10 @@ class RAList {
   }
 
   void Run() {
-    std::unique_lock lock(mutex_);
-    while (true) {
-      added_.wait(lock, [this] { return !work_.empty(); });
-      const std::function<void()> work = std::move(work_.front());
-      work_.pop_front();
-      lock.unlock();
-      work();
-      lock.lock();
-    }
+    while (true) work_.Dequeue()();
   }
 
-  std::mutex mutex_;  // guards the work
-  std::condition_variable added_;
-  std::deque<std::function<void()>> work_;
+  BlockingQueue<std::function<void()>> work_;
   int numThreads_ = 0;  // constant after the constructor
 };
 

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/client/test_rows.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/tables/tables.h"
+#include "testing/eventually.h"
 
 namespace kivo::fs::test {
 
@@ -57,13 +58,6 @@ class TableTest : public testing::Test {
     }
     EXPECT_EQ(table->FlushPutBuffers(), 0);
     return rows;
-  }
-
-  static bool Eventually(const std::function<bool()>& holds) {
-    for (int tries = 0; tries < 6000 && !holds(); ++tries) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return holds();
   }
 
   FakeClock clock;

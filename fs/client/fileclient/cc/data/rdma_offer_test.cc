@@ -16,6 +16,7 @@
 #include "fs/rpc/rpc_binding.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/eventually.h"
 #include "testing/rdma_listener.h"
 #include "testing/rdma_network.h"
 #include "testing/seal.h"
@@ -30,14 +31,6 @@ using standin::kFileServers;
 using standin::RdmaLink;
 
 constexpr size_t kSize = 5 * BlockSize;
-
-bool Eventually(const std::function<bool()>& holds) {
-  for (int i = 0; i < 3000; ++i) {
-    if (holds()) return true;
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  return false;
-}
 
 int FreePages() {
   int count = 0;

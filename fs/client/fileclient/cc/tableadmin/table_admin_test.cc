@@ -12,6 +12,7 @@
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/tables/tables.h"
+#include "testing/eventually.h"
 
 namespace kivo::fs {
 namespace {
@@ -24,14 +25,6 @@ const Fid kRoot(2049, 16, 2);
 
 Fid Ours(const standin::Fid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
 standin::Fid Theirs(const Fid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
-
-template <class Condition>
-bool Eventually(Condition condition) {
-  for (int i = 0; i < 60'000 && !condition(); ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return condition();
-}
 
 TableReplicaStatus Status(uint32_t index, uint32_t oldest, uint64_t puts, bool error = false) {
   TableReplicaStatus status;

@@ -4,12 +4,11 @@
 #include <cerrno>
 #include <cstdint>
 #include <initializer_list>
-#include <new>
-#include <stdexcept>
 #include <string>
 
 #include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/common/errors.h"
+#include "fs/common/guarded.h"
 #include "fs/common/memory/string_ref.h"
 #include "fs/common/trace/trace.h"
 #include "include/kivo/pelq.h"
@@ -53,23 +52,6 @@ using Refusals = std::initializer_list<Refusal>;
 
 // EINVAL, after logging it, for the first that applies; ENOTCONN in a forked child.
 [[nodiscard]] int Refuse(Refusals refusals);
-
-// The result of work that may run out of memory; 0 if it has none.
-template <class Work>
-[[nodiscard]] int32_t Guarded(Work work) noexcept {
-  try {
-    if constexpr (std::is_void_v<decltype(work())>) {
-      work();
-      return 0;
-    } else {
-      return work();
-    }
-  } catch (const std::bad_alloc&) {
-    return ENOMEM;
-  } catch (const std::length_error&) {  // a caller's length that no string can have
-    return ENOMEM;
-  }
-}
 
 // The whole of a call that returns its outcome.
 template <class Work>

@@ -15,6 +15,7 @@
 #include "fs/proto/tirngateway.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/tier.h"
+#include "testing/eventually.h"
 
 namespace kivo::fs::test {
 
@@ -93,12 +94,6 @@ class TierTest : public testing::Test {
 
   uint64_t Scans() const { return cluster.calls(kFileServers, FileClusterScanProc); }
   uint64_t Locations() const { return cluster.calls(kGateways, tirngateway::GetVcdLocationsProc); }
-  static bool Eventually(const std::function<bool()>& holds) {
-    for (int tries = 0; tries < 6000 && !holds(); ++tries) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return holds();
-  }
 
   // Threads that read ahead may ask it after the test.
   FakeClock& clock = *new FakeClock;

@@ -7,11 +7,11 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
-#include <new>
 #include <vector>
 
 #include "fs/client/skarel/cc/listener/feed_name.h"
 #include "fs/common/export.h"
+#include "fs/common/guarded.h"
 #include "fs/common/trace/trace.h"
 #include "include/kivo/streams.h"
 
@@ -124,17 +124,7 @@ class Checks {
   // The call's result: that of the checks, else that of the work, 0 if it has none.
   template <class Work>
   int32_t Run(Work work) const {
-    if (!ok()) return err_;
-    try {
-      if constexpr (std::is_void_v<decltype(work())>) {
-        work();
-        return 0;
-      } else {
-        return work();
-      }
-    } catch (const std::bad_alloc&) {
-      return ENOMEM;
-    }
+    return ok() ? Guarded(std::move(work)) : err_;
   }
 
  private:
