@@ -101,8 +101,6 @@ class SkarelClient : public SkarelMagic {
     return stream->Open(*this, path, canCache);
   }
   static void CloseStream(StreamUse* stream, int err) { stream->Done(err); }
-  // For an ESTALE that comes after the use has ended.
-  void ForgetStream(const SkarelStreamInfo& stream) const { openStreams_.Remove(stream); }
   // The stream of that table, if the client keeps it open; else null.
   StreamRef LookupFid(const Fid& fid) const { return openStreams_.Find(fid); }
   // Opens a stream and asks for its settings. Whatever the result, pass it to stream->Done.

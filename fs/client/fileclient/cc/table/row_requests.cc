@@ -219,8 +219,8 @@ void TableClient::DBScanAsync(Inode& table, const Fid& tablet, ScanRequest* req,
 
 int TableClient::ScanRespStatus(const ScanResponse* resp) { return resp ? resp->status() : -1; }
 
-Task<int> ops::DBPutRPC(Op& op, Inode& table, Fid tablet, PutRequest* req, PutResponse* resp,
-                        std::span<const iovec> rows) {
+int TableClient::DBPutRPC(Inode& table, const Fid& tablet, PutRequest* req, PutResponse* resp,
+                          std::span<const iovec> rows) {
   tablet.Put(req->mutable_tablet());
   req->clear_putkey();
   req->clear_encryptedlength();
@@ -230,13 +230,7 @@ Task<int> ops::DBPutRPC(Op& op, Inode& table, Fid tablet, PutRequest* req, PutRe
   }
   Counters().putnumrows += req->compressedrows_size();
   RowsOf data(table, *req, rows);
-  co_return co_await CallTableServer(op, proc, tablet, req, resp, &data);
-}
-
-int TableClient::DBPutRPC(Inode& table, const Fid& tablet, PutRequest* req, PutResponse* resp,
-                          std::span<const iovec> rows) {
-  Op op(client());
-  return op.Wait(ops::DBPutRPC(op, table, tablet, req, resp, rows));
+  return CallTableServer(client(), proc, tablet, req, resp, &data);
 }
 
 int TableClient::DBIncrementRPC(Inode& table, const Fid& tablet, IncrementRequest* req,

@@ -14,8 +14,6 @@ Task<int> GetTableAttr(Op& op, Fid table, bool wantUpstreams, bool wantLcFields,
 Task<int> LookupTabletRPC(Op& op, Inode& table, StringRef key, TabletEntry* tablet, bool isIncrBL);
 Task<int> DBScanRPC(Op& op, Inode& table, Fid tablet, ScanRequest* req, ScanResponse* resp,
                     std::span<RpcBinding* const>* outBindings, ScanBuffer* buffer);
-Task<int> DBPutRPC(Op& op, Inode& table, Fid tablet, PutRequest* req, PutResponse* resp,
-                   std::span<const iovec> rows);
 Task<int> SkarelMessageFetchRPC(Op& op, RpcBinding* binding, MessageFetchRequest* req,
                                 MessageFetchResponse* resp, std::vector<ScanBuffer>* buffers);
 Task<int> SkarelHeartbeat(Op& op, RpcBinding* binding, HeartbeatRequest* req,

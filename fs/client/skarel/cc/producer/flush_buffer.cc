@@ -4,8 +4,8 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/json/codec.h"
-#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/skarel/cc/producer/message_row.h"
 #include "fs/client/skarel/cc/producer/producer.h"
 #include "fs/common/compress/checksum.h"
@@ -33,6 +33,18 @@ iovec Vector(StringRef bytes) { return {const_cast<char*>(bytes.data()), bytes.s
 
 }  // namespace
 
+class SkarelFlushBuffer::Job final : public WriteBuffer {
+ public:
+  explicit Job(std::unique_ptr<SkarelFlushBuffer> flush) : flush_(std::move(flush)) {}
+  int FlushWrite() override {
+    SkarelFlushBuffer::FlushWrite(std::move(flush_));
+    return 0;
+  }
+
+ private:
+  std::unique_ptr<SkarelFlushBuffer> flush_;
+};
+
 SkarelFlushBuffer::SkarelFlushBuffer(SendBufferRef sendBuffer, BatchRun run)
     : keepsProducer_(sendBuffer->producer().flushBuffers()),
       sendBuffer_(std::move(sendBuffer)),
@@ -45,45 +57,27 @@ SkarelFlushBuffer::SkarelFlushBuffer(SendBufferRef sendBuffer, BatchRun run)
   for (const auto& batch : run_.batches) results_.push_back({batch.get()});
 }
 
-void SkarelFlushBuffer::FlushWrite(std::unique_ptr<SkarelFlushBuffer> flush) {
-  SkarelFlushBuffer& self = *flush;
-  const int err = self.Attempt();
-  if (!self.tablet_) self.producer_.puts().Vacate(self);
-  if (err != 0 || self.open_.empty()) return self.Complete(err);
-
-  if (!self.op_) self.op_ = std::make_unique<Op>();
-  Op& op = *self.op_;
-  const uint32_t home = QueueOf(self.address_.streamFid);
-  if (!self.tablet_) {
-    // The timer asks nobody for anything, so it needs no user.
-    op.Enter(*SkarelClient::GetDefaultKivClient(), &CredentialsMsg::default_instance());
-    return op.Start(home, Delay(op, self.pause_), GoOn, flush.release());
-  }
-  Inode& table = self.stream_->inode();
-  self.putReq_.set_schemaversion(table.schemaVersion());
-  op.Enter(table.client(), &self.putReq_.creds());
-  op.Start(home,
-           ops::DBPutRPC(op, table, self.tablet_->fid, &self.putReq_, &self.putResp_, self.iovs_),
-           GoOn, flush.release());
+bool SkarelFlushBuffer::Enqueue(std::unique_ptr<SkarelFlushBuffer> flush) {
+  return g_WriteQueue.Enq(std::make_unique<Job>(std::move(flush)));
 }
 
-void SkarelFlushBuffer::GoOn(void* flush, int result) {
-  std::unique_ptr<SkarelFlushBuffer> self(static_cast<SkarelFlushBuffer*>(flush));
-  self->opResult_ = result;
-  PutQueue& puts = self->producer_.puts();
-  puts.Resume(std::move(self));
+void SkarelFlushBuffer::FlushWrite(std::unique_ptr<SkarelFlushBuffer> flush) {
+  const int err = flush->Attempt();
+  if (err != 0 || flush->open_.empty()) return flush->Complete(err);
+
+  const auto goOn = [](void* paused, int) {
+    Enqueue(std::unique_ptr<SkarelFlushBuffer>(static_cast<SkarelFlushBuffer*>(paused)));
+  };
+  // The timer asks nobody for anything, so it needs no user.
+  flush->pausing_ = std::make_unique<Op>(*SkarelClient::GetDefaultKivClient(),
+                                         &CredentialsMsg::default_instance());
+  SkarelFlushBuffer* paused = flush.release();
+  Op& op = *paused->pausing_;
+  op.Start(QueueOf(paused->address_.streamFid), Delay(op, paused->pause_), goOn, paused);
 }
 
 int SkarelFlushBuffer::Attempt() {
   pause_ = {};
-  if (const TabletRef asked = std::exchange(tablet_, nullptr)) {
-    const int err = PutEnded(*asked);
-    if (PositiveCode(err) == ESTALE) {
-      producer_.ForgetStream(*stream_);
-      sendBuffer_->NeedMetadataRefresh();
-    }
-    if (err != 0 || open_.empty() || pause_.count() > 0) return err;
-  }
   if (run_.err != 0) return run_.err;
   if (!stream_ && sendBuffer_->topicDeleted()) return -ENOENT;
   if (producer_.isIdempotent() && !run_.producerId) {
@@ -99,7 +93,7 @@ int SkarelFlushBuffer::Attempt() {
     return ESTALE;
   }
   int err = stream_ ? 0 : Init(stream.info());
-  if (err == 0) err = FindTablet();
+  if (err == 0) err = SendRows();
   if (PositiveCode(stream.Done(err)) == ESTALE) sendBuffer_->NeedMetadataRefresh();
   return err;
 }
@@ -197,16 +191,22 @@ int SkarelFlushBuffer::EncodeRow(size_t index, StringRef* stored) {
   return 0;
 }
 
-int SkarelFlushBuffer::FindTablet() {
-  const int err = stream_->inode().GetTabletEntry(rowKey_, &tablet_);
-  if (err == 0) return 0;
-  tablet_ = nullptr;
-  KTRACE(StreamsClient, Err, "GetTabletEntry in SkarelFlushBuffer constructor failed: %d", err);
-  return err;
+int SkarelFlushBuffer::SendRows() {
+  while (!open_.empty() && pause_.count() == 0) {
+    TabletRef tablet;
+    if (int err = stream_->inode().GetTabletEntry(rowKey_, &tablet)) {
+      KTRACE(StreamsClient, Err, "GetTabletEntry in SkarelFlushBuffer constructor failed: %d", err);
+      return err;
+    }
+    if (int err = Put(*tablet)) return err;
+  }
+  return 0;
 }
 
-int SkarelFlushBuffer::PutEnded(const TabletEntry& tablet) {
-  int err = opResult_;
+int SkarelFlushBuffer::Put(const TabletEntry& tablet) {
+  Inode& table = stream_->inode();
+  putReq_.set_schemaversion(table.schemaVersion());
+  int err = table.client().DBPutRPC(table, tablet.fid, &putReq_, &putResp_, iovs_);
   if (err == 0) return TakeReply(tablet);
   if (Reroute::Moved(err) && (err = Follow(err, tablet)) == 0) return 0;
 
@@ -264,8 +264,6 @@ int SkarelFlushBuffer::TakeReply(const TabletEntry& tablet) {
 }
 
 int SkarelFlushBuffer::Follow(int err, const TabletEntry& tablet) {
-  std::optional<ScopedIdentity> identity;
-  if (int failed = producer_.ActAsUser(stream_->kivClient(), &identity)) return failed;
   Op op(stream_->kivClient());
   err = op.Wait(reroute_->Judge(op, err, tablet, rowKey_));
   pause_ = reroute_->delay();

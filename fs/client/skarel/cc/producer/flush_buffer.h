@@ -19,25 +19,27 @@
 
 namespace kivo::fs {
 
-// One thread of the write queue at a time works on it. Neither a request nor a pause holds one.
+// One thread of the write queue at a time works on it. A pause holds no thread.
 class SkarelFlushBuffer {
  public:
   SkarelFlushBuffer(SendBufferRef sendBuffer, BatchRun run);
 
- private:
-  friend class PutQueue;
-  // One step: up to the next request or pause, or to the end.
-  static void FlushWrite(std::unique_ptr<SkarelFlushBuffer> flush);
-  static void GoOn(void* flush, int result);
+  // Returns whether the write queue is too long now.
+  static bool Enqueue(std::unique_ptr<SkarelFlushBuffer> flush);
 
-  // With 0 and rows left there is a tablet to send them to, or else a pause.
+ private:
+  class Job;
+
+  static void FlushWrite(std::unique_ptr<SkarelFlushBuffer> flush);
+  // These return 0 with rows left when there is to be a pause.
   [[nodiscard]] int Attempt();
   [[nodiscard]] int InitPID();
-  [[nodiscard]] int FindTablet();
+  [[nodiscard]] int SendRows();
+
   [[nodiscard]] int Init(const StreamRef& stream);
   [[nodiscard]] int PreparePut(int familyId);
   [[nodiscard]] int EncodeRow(size_t index, StringRef* stored);
-  [[nodiscard]] int PutEnded(const TabletEntry& tablet);
+  [[nodiscard]] int Put(const TabletEntry& tablet);
   [[nodiscard]] int TakeReply(const TabletEntry& tablet);
   [[nodiscard]] int Follow(int err, const TabletEntry& tablet);
   void Complete(int err);
@@ -49,7 +51,6 @@ class SkarelFlushBuffer {
   BatchRun run_;
   std::vector<BatchResult> results_;  // one for each batch
   int idRequests_ = 0;
-  uint64_t room_ = 0;  // that it has of the PutQueue
 
   StreamRef stream_;
   std::optional<Reroute> reroute_;
@@ -65,9 +66,7 @@ class SkarelFlushBuffer {
   PutResponse putResp_;
 
   std::chrono::milliseconds pause_{0};
-  TabletRef tablet_;  // while a request is on its way
-  std::unique_ptr<Op> op_;
-  int opResult_ = 0;
+  std::unique_ptr<Op> pausing_;
 };
 
 }  // namespace kivo::fs

@@ -17,7 +17,6 @@
 #include "fs/client/skarel/cc/producer/buffer_pool.h"
 #include "fs/client/skarel/cc/producer/flush_schedule.h"
 #include "fs/client/skarel/cc/producer/gate.h"
-#include "fs/client/skarel/cc/producer/put_queue.h"
 #include "fs/client/skarel/cc/producer/record.h"
 #include "fs/client/skarel/cc/producer/refresher.h"
 #include "fs/client/skarel/cc/producer/topic_entry.h"
@@ -89,7 +88,6 @@ class SkarelProducer final : public SkarelClient {
   FlushSchedule& schedule() { return schedule_; }
   TopicMap& topics() { return topics_; }
   TopicMetadataRefresher& refresher() { return refresher_; }
-  PutQueue& puts() { return puts_; }
   Gate& flushBuffers() { return flushBuffers_; }
 
  private:
@@ -107,7 +105,6 @@ class SkarelProducer final : public SkarelClient {
   const bool isChangelog_;
   Gate calls_;         // that are under way
   Gate flushBuffers_;  // that exist
-  PutQueue puts_{flushBuffers_};
   BufferPool bufferPool_;
   FlushSchedule schedule_;
   TopicMap topics_;

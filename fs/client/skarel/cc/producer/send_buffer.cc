@@ -62,7 +62,7 @@ bool SkarelSendBuffer::EnqueueFlush(Lock lock, bool force) {
 
   bool isQueueFull = false;
   for (BatchRun& run : runs) {
-    isQueueFull |= producer_.puts().Add(
+    isQueueFull |= SkarelFlushBuffer::Enqueue(
         std::make_unique<SkarelFlushBuffer>(shared_from_this(), std::move(run)));
   }
   return isQueueFull;
