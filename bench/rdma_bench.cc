@@ -32,7 +32,8 @@ RpcBinding* Client() {
     if (!g_hasNetwork) return nullptr;
     RpcBinding* server = Mover::StartClient(1, Mover::StartServer(kRdmaPort), kRdmaPort);
     Mover::RegisterMemory();
-    return Mover::GetReady(server) ? Mover::lastCaller.load() : nullptr;
+    const bool ready = g_RdmaHelper->isRdmaLibrariesLoaded && Mover::GetReady(server);
+    return ready ? Mover::lastCaller.load() : nullptr;
   }();
   return client;
 }

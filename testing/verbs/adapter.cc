@@ -209,6 +209,7 @@ void DestroyQueuePair(ibv_qp* plain) {
   delete qp;
 }
 
+#pragma GCC visibility push(default)
 extern "C" {
 
 [[gnu::visibility("default")]] VerbsControls* kivo_verbs_controls() { return &TheAdapter(); }
@@ -369,4 +370,5 @@ int ibv_destroy_qp(ibv_qp* qp) {
 }
 
 }  // extern "C"
+#pragma GCC visibility pop
 }  // namespace kivo::testing::verbs

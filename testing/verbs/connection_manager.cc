@@ -284,6 +284,7 @@ void Id::Cut() {
   Ended(this);
 }
 
+#pragma GCC visibility push(default)
 extern "C" {
 
 rdma_event_channel* rdma_create_event_channel() {
@@ -483,4 +484,5 @@ __be16 rdma_get_dst_port(rdma_cm_id* id) { return id->route.addr.dst_sin.sin_por
 #endif
 
 }  // extern "C"
+#pragma GCC visibility pop
 }  // namespace kivo::testing::verbs
