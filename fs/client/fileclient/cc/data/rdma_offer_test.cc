@@ -123,18 +123,22 @@ TEST_P(RdmaOfferTest, AServerThatComesLateFindsThePagesClosed) {
     };
     const auto transferAtTheRetry = [&](Call&) {
       std::lock_guard lock(mutex);
+      if (!link) return;
       std::string bytes(BlockSize, '!');
       late = procedure == FileReadMCProc ? link->Write({&page, 1}, bytes)
                                          : link->Read({&page, 1}, &bytes);
     };
-    cluster->Inject(kFileServers, procedure, {EIO, keepSilent});
-    cluster->Inject(kFileServers, procedure, {0, transferAtTheRetry});
-    const int usual = RpcBinding::timeoutSeconds_.exchange(2);
-    WriteAndRead(*file);
-    RpcBinding::timeoutSeconds_ = usual;
-    std::lock_guard lock(mutex);
+    // On a slow machine an earlier call may time out as well; then this one goes by TCP.
+    for (bool wasOffered = false; !wasOffered && !HasFailure(); AwaitRdma()) {
+      cluster->Inject(kFileServers, procedure, {EIO, keepSilent});
+      cluster->Inject(kFileServers, procedure, {0, transferAtTheRetry});
+      const int usual = RpcBinding::timeoutSeconds_.exchange(2);
+      WriteAndRead(*file);
+      RpcBinding::timeoutSeconds_ = usual;
+      std::lock_guard lock(mutex);
+      wasOffered = link != nullptr;
+    }
     EXPECT_EQ(late, EAGAIN) << procedure;
-    AwaitRdma();
   }
   EXPECT_EQ(FreePages(), freePages);
 }

@@ -184,8 +184,8 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
     FsReply reply;
     if (!isLocal && rdma.IsPossible(sender.client(), attempt) && request->blockinfo_size() > 0 &&
         (encrypt ? shmem.IovecUsesOnlyShmem(sealed.data()) : allPagesFromShm)) {
-      reply = co_await SendByRdma(sender, attempt, &rdma, encrypt ? &sealed : nullptr, request,
-                                  &response, options);
+      const SealedData* ifSealed = encrypt ? &sealed : nullptr;
+      reply = co_await SendByRdma(sender, attempt, &rdma, ifSealed, request, &response, options);
     } else {
       // As long as a server of this host may read the pages, nobody else gets them.
       const uint16_t procedure = attempt.procedure | (isLocal ? kRpcNeverTimesOut : 0);
