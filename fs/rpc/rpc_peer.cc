@@ -5,6 +5,7 @@
 
 #include "fs/common/errors.h"
 #include "fs/common/trace/stats.h"
+#include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
@@ -14,6 +15,20 @@
 #include "fs/rpc/rpc_trace.h"
 
 namespace kivo::fs {
+namespace {
+
+// Whether the peer may reach the caller's memory by RDMA to serve this call. If so, giving the call
+// up must close all TCP connections: a server uses any RDMA connection of the call's binding, also
+// a later one, and only so does the caller come back to him as a new binding.
+bool MayLendMemory(const RpcPeer& peer, const RpcWorkArea& wa) {
+  constexpr uint16_t kOldFileRead = 22, kFileRead = 122;  // only their messages tell
+  if (!peer.rdmaEndPoint() || wa.isReply_) return false;
+  return wa.options.hasRdmaPayload ||
+         (wa.programId == FileServerProgramId &&
+          (wa.procedureId == kOldFileRead || wa.procedureId == kFileRead));
+}
+
+}  // namespace
 
 RpcPeer::RpcPeer(RpcBindingInstance* module) : RpcBinding(module) {}
 RpcPeer::~RpcPeer() = default;
@@ -170,9 +185,12 @@ void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
   const bool spliced =
       wa->state_ == RpcWorkArea::WaitingForReply && wa->conn && wa->conn->MayHoldDataOf(*wa);
   RpcConnection* const broken = lent || spliced ? wa->conn : nullptr;
-  if (calls_.Find(wa->callId) == wa) calls_.Remove(wa);
+  const bool unanswered = calls_.Find(wa->callId) == wa;
+  const bool abandonsMemory = unanswered && MayLendMemory(*this, *wa);
+  if (unanswered) calls_.Remove(wa);
   for (const auto& conn : connections_) conn->DiscardData(wa);
   module_.Complete(wa, ETIMEDOUT);
+  if (abandonsMemory) return CloseAllConnections(ECONNRESET);
   if (broken) broken->CloseConnection(ETIMEDOUT);
 }
 
@@ -191,11 +209,14 @@ void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
   if (err) errors_++;
   SetRpcDebugState();
   TellRdma(g_RdmaHelper->RdmaDisconnectFunc, closed->ip_);
+  bool abandonsMemory = false;
   calls_.TakeIf([&](RpcWorkArea* wa) {
     if (wa->conn != closed) return false;
+    abandonsMemory |= MayLendMemory(*this, *wa);
     module_.Complete(wa, err);
     return true;
   });
+  if (abandonsMemory && !connections_.empty()) return CloseAllConnections(ECONNRESET);
   // As far as the best of the others has come.
   connectState_ = Disconnect;
   for (ConnectState state : {Connecting, Authenticating, Connected}) {

@@ -111,7 +111,8 @@ bool RpcBindingInstance::RemoveConnections(const IpAddr& host) {
       CloseRdmaOnc(peer);
     }
     for (size_t i = peer->connections_.size(); i-- > 0;) {
-      if (!peer->connections_[i]->ip_.Equals(host)) continue;
+      // One may have taken the others with it.
+      if (i >= peer->connections_.size() || !peer->connections_[i]->ip_.Equals(host)) continue;
       found = true;
       peer->connections_[i]->CloseConnection(ECONNREFUSED);
     }

@@ -1,5 +1,7 @@
 #include "testing/rdma/mover.h"
 
+#include <sys/socket.h>
+
 #include <cstring>
 
 #include "fs/proto/common.pb.h"
@@ -84,6 +86,8 @@ bool Mover::GetReady(RpcBinding* server) {
 
 void Mover::RequestArrived(RpcBinding* r, RpcCallContext* ctx) {
   lastCaller = r;
+  if (ctx->getProcedureId() == kCut) shutdown(ctx->sock(), SHUT_RDWR);
+  if (ctx->getProcedureId() >= kIgnore) return;
   auto* answer = new Answer{r, ctx};
   Request request;
   request.ParseFromArray(ctx->message().data(), ctx->message().size());

@@ -16,8 +16,8 @@ namespace kivo::fs::standin {
 class Mover final : public RpcProgram {
  public:
   // kPull reads the caller's pieces to the start of the server's memory, one behind the other;
-  // kPush writes them from there.
-  enum Procedure : uint16_t { kPing = 1, kPull, kPush };
+  // kPush writes them from there. kIgnore gets no answer, and kCut ends its TCP connection.
+  enum Procedure : uint16_t { kPing = 1, kPull, kPush, kIgnore, kCut };
   static constexpr uint32_t kId = 1234;  // its calls open RDMA connections
   static constexpr uint64_t kServerId = 0x5e, kClientId = 0xc1;
 

@@ -283,8 +283,41 @@ TEST_F(RdmaPeers, NothingLandsAfterARefresh) {
   EXPECT_EQ(RoundTrip(server_, 5), 0);
 }
 
+// The server has two addresses, so one TCP connection could outlast the other.
+TEST(RdmaCalls, OneThatWasGivenUpGetsNoLaterConnection) {
+  if (!EnterRdmaNetwork()) GTEST_SKIP();
+  const bool hasTwo =
+      SimulatedVerbs() &&
+      system("PATH=$PATH:/sbin:/usr/sbin ip address add 198.51.100.2/24 dev rdma0") == 0;
+  RpcBindingRequest addresses;
+  addresses.set_port(Mover::StartServer(kRdmaPort));
+  RpcBinding* server = Mover::StartClient(1, addresses.port(), kRdmaPort);
+  addresses.set_serverid(1);
+  for (int i = 0; i <= hasTwo; i++) addresses.add_ip()->set_host(RdmaIp() + i);
+  ASSERT_EQ(RpcBinding::GetBindingTo(addresses), server);
+  Mover::RegisterMemory();
+
+  static BlockingQueue<int>& late = *new BlockingQueue<int>;
+  const iovec near = {Near(), 8}, far = {Far(), 8};
+  for (Mover::Procedure procedure : {Mover::kIgnore, Mover::kCut}) {
+    ASSERT_TRUE(ComesBack(server));
+    RpcBinding* caller = Mover::lastCaller;
+    RpcShutdownRequest any;
+    RemoveBindingResponse none;
+    EXPECT_NE(RpcThr::SendRequest(server, Mover::kId, procedure, &any, &none,
+                                  {.hasRdmaPayload = true, .timeoutSeconds = 1}),
+              0);
+    Refresh(server);
+    ASSERT_TRUE(ComesBack(server));
+    auto done = [](void*, int err) { late.Enqueue(err); };
+    g_RdmaHelper->RdmaWriteFunc(caller, {&near, 1}, {&far, 1}, done, nullptr);
+    EXPECT_EQ(late.Dequeue(), ESTALE) << procedure;
+  }
+}
+
 TEST_F(RdmaPeers, ComeBackAndLeaveNothingBehind) {
   Connect();
+  ASSERT_GT(g_Server[0][0].load()->ListenONC(0, kRdmaPort + 2000), 0);  // takes nothing from them
   auto holdings = [] {
     std::ostringstream out;
     const std::filesystem::directory_iterator fds("/proc/self/fd");

@@ -1,6 +1,8 @@
 #include "fs/rpc/rdma/queue_pair.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "fs/common/trace/stats.h"
 #include "fs/rpc/rdma/rdma_conn.h"
@@ -81,14 +83,6 @@ size_t QueuePair::waiters() const {
   size_t count = 0;
   for (RdmaTransfer* at = waiting_.front(); at; at = waiting_.next(at)) count++;
   return count;
-}
-
-Task<int> QueuePair::Run(Driver& op, std::span<ibv_send_wr> chain) {
-  RdmaTransfer transfer;
-  transfer.chain = chain;
-  transfer.done = &Driver::Resume;
-  transfer.arg = &op;
-  co_return co_await op.Park([&] { Post(&transfer); });
 }
 
 void QueuePair::Post(RdmaTransfer* transfer) {

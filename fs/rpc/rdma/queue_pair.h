@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <span>
 
+#include "fs/rpc/dispatch.h"
 #include "fs/rpc/intrusive_list.h"
 #include "fs/rpc/rdma/verbs.h"
-#include "fs/rpc/task.h"
 
 namespace kivo::fs {
 
@@ -33,7 +33,7 @@ struct RdmaTransfer : ListNode<struct OnQueuePair> {
 // Owns an id, its queue pair and a completion queue that has room for all that can be posted. A
 // part of its RdmaConn, and like that for the RDMA thread only.
 //
-// Whatever fails on it calls the owner's RdmaDisconnect, also from inside Post and Run.
+// Whatever fails on it calls the owner's RdmaDisconnect, also from inside Post.
 class QueuePair : public ListNode<struct PolledByServer> {
  public:
   explicit QueuePair(RdmaConn* owner) : owner_(*owner) {}
@@ -55,8 +55,6 @@ class QueuePair : public ListNode<struct PolledByServer> {
 
   // Posts the chain behind all earlier ones, in parts as the send queue has room.
   void Post(RdmaTransfer* transfer);
-  // The same for an operation whose home is the RDMA queue.
-  Task<int> Run(Driver& op, std::span<ibv_send_wr> chain);
 
   // The owner's Received gets the tag, which is not null, when a message has filled the buffer.
   // Returns 0 or an errno value, and leaves the connection as it is.

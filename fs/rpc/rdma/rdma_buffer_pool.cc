@@ -29,6 +29,10 @@ RdmaBufferPools::Lease RdmaBufferPools::GetRdmaBufferPool() {
   return pool;
 }
 
+void RdmaBufferPools::RemoveRdmaBufferPool(Lease pool) {
+  std::erase_if(all_, [gone = pool.release()](const auto& other) { return other.get() == gone; });
+}
+
 RdmaBufferPool* RdmaBufferPools::AllocateRdmaBufferPool() {
   // Shared, so that a fork of the host leaves us the pages that the device writes to.
   void* data = all_.size() == kMaxPools

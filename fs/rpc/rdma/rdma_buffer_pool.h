@@ -55,6 +55,7 @@ class RdmaBufferPools {
   using Lease = std::unique_ptr<RdmaBufferPool, GiveBack>;
 
   Lease GetRdmaBufferPool();  // null when there is no more memory, or too many are in use
+  void RemoveRdmaBufferPool(Lease pool);  // unmaps it, in place of keeping it for the next
 
  private:
   RdmaBufferPool* AllocateRdmaBufferPool();

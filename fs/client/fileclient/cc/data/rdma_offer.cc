@@ -1,5 +1,7 @@
 #include "fs/client/fileclient/cc/data/rdma_offer.h"
 
+#include <algorithm>
+
 #include "fs/client/fileclient/cc/base/shmem.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
@@ -13,8 +15,9 @@ namespace {
 // What a server answers that makes no transfers, or whose transfer failed. If the status has
 // another cause, the try by TCP meets it again.
 bool MayBeOfTransfer(int status) {
-  return status == ENOSYS || status == EOPNOTSUPP || status == EAGAIN || status == ESTALE ||
-         status == EFAULT;
+  constexpr int kStatuses[] = {ENOSYS, EOPNOTSUPP, EAGAIN, ESTALE, EFAULT,
+                               EPERM,  EINVAL,     ENOMEM, EIO};
+  return std::ranges::count(kStatuses, status) != 0;
 }
 
 }  // namespace
@@ -35,7 +38,8 @@ uint64_t RdmaOffer::Make() {
 }
 
 Task<int> RdmaOffer::End(Op& op, const FsTry& attempt, FsReply* reply) {
-  if (MayHaveArrived(reply->err)) {
+  // Also for ECONNREFUSED, with which the admin program ends calls that are under way.
+  if (reply->err != 0) {
     (void)co_await op.Park([&] { attempt.binding->RefreshRdmaConnections(&Driver::Wake, &op); });
   }
   const int status = PositiveCode(reply->status);

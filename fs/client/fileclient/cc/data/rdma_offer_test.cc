@@ -107,16 +107,18 @@ TEST_P(RdmaOfferTest, AServerThatComesLateFindsThePagesClosed) {
   for (const int procedure : {FileReadMCProc, FileWriteMCProc}) {
     std::mutex mutex;
     std::shared_ptr<RdmaLink> link;
-    int late = 0;
+    int late = 0, connection = -1;
     const RdmaLink::Range page = {reinterpret_cast<uint64_t>(shmem.GetShmBase()), BlockSize};
     const auto keepSilent = [&](Call& call) {
       std::lock_guard lock(mutex);
       link = call.rdma;
+      connection = call.connection;
       call.delivery.silent = true;
     };
-    const auto transferAtTheRetry = [&](Call&) {
+    const auto transferAtTheRetry = [&](Call& call) {
       std::lock_guard lock(mutex);
       if (!link) return;
+      EXPECT_NE(call.connection, connection);  // or the next link would serve the old call
       std::string bytes(BlockSize, '!');
       late = procedure == FileReadMCProc ? link->Write({&page, 1}, bytes)
                                          : link->Read({&page, 1}, &bytes);
@@ -137,7 +139,7 @@ TEST_P(RdmaOfferTest, AServerThatComesLateFindsThePagesClosed) {
 }
 
 TEST_P(RdmaOfferTest, WhatTheServerCannotTransferGoesByTcp) {
-  for (const int status : {EAGAIN, ESTALE, int{kErrServerRetry}}) {
+  for (const int status : {EAGAIN, ESTALE, EPERM, EINVAL, ENOMEM, EIO, int{kErrServerRetry}}) {
     cluster->Inject(kFileServers, FileWriteMCProc, Fault::Status(status));
     cluster->Inject(kFileServers, FileReadMCProc, Fault::Status(status));
     WriteAndRead(*file);

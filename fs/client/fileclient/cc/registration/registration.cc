@@ -225,7 +225,8 @@ int KivClient::FuseHeartbeat(uint64_t fsId, int* reRegister, bool heartbeatAsNfs
 
 void KivClient::SetSupportRdmaTransport(bool val) {
   constexpr int kPauseSeconds = 3600;
-  retryRdmaRequestTimer = val ? 0 : kPauseSeconds / ClientSettings().ticketRefreshInterval;
+  const int cycle = std::max(1, ClientSettings().ticketRefreshInterval);
+  retryRdmaRequestTimer = val ? 0 : kPauseSeconds / cycle;
   supportRdmaTransport_ = val;
 }
 
