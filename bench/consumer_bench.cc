@@ -20,12 +20,10 @@
 namespace kivo::fs {
 namespace {
 
+using bench::Check;
+using bench::CheckNoError;
 using bench::Compare;
 using std::chrono::milliseconds;
-
-void Check(int err) {
-  if (err != 0) abort();
-}
 
 struct World {
   World() { standin::StandInCluster::KeepFreedMemory(); }
@@ -54,25 +52,25 @@ class Topic {
       list_.push_back(&feeds_.emplace_back("/s", name_, id));
     }
     SkarelConfig config;
-    Check(config.SetAutoOffsetReset("earliest"));
-    Check(!(consumer = ListenerImpl::GetListener(&config)));
+    CheckNoError(config.SetAutoOffsetReset("earliest"));
+    Check((consumer = ListenerImpl::GetListener(&config)) != nullptr);
   }
   ~Topic() { consumer->Close(0); }
 
   standin::Partition At(int id) const { return {TheWorld().stream, name_, id}; }
-  void Subscribe() { Check(consumer->SubscribeFeeds(list_, ListenerImpl::REPLACE)); }
+  void Subscribe() { CheckNoError(consumer->SubscribeFeeds(list_, ListenerImpl::REPLACE)); }
 
   void PollMany() {
     Rewind();
     ListenerResultSet set(consumer->config());
     for (int left = total_; left > 0; left -= set.numMessages()) {
       set.Clear();
-      Check(consumer->Poll(&set, 10'000) || set.empty());
+      CheckNoError(consumer->Poll(&set, 10'000) || set.empty());
     }
   }
   void PollOne() {
     auto* set = OneMessageListenerResultSet::New(consumer->config());
-    Check(consumer->Poll(set, 10'000) || set->EncodeCResultSet().empty());
+    CheckNoError(consumer->Poll(set, 10'000) || set->EncodeCResultSet().empty());
     set->DecRefCount();
   }
   void PollOneByOne() {
@@ -88,9 +86,9 @@ class Topic {
     RpcBinding* server;
     MessageFetchRequest request;
     MessageFetchResponse reply;
-    Check(feed->stream->inode().GetTabletEntry(feed->endKey, &tablet));
-    Check(client.GetMasterServerId(tablet->fid, &server));
-    Check(client.AddCredentials(request.mutable_creds()));
+    CheckNoError(feed->stream->inode().GetTabletEntry(feed->endKey, &tablet));
+    CheckNoError(client.GetMasterServerId(tablet->fid, &server));
+    CheckNoError(client.AddCredentials(request.mutable_creds()));
     request.set_listenerid("bare");
     request.set_bufsz(256 << 10);
     ScanRequest& scan = *request.add_requests();
@@ -102,8 +100,8 @@ class Topic {
     scan.set_endkey(feed->endKey);
     for (; !scan.startkey().empty(); scan.set_startkey(reply.responses(0).nextkey())) {
       std::vector<ScanBuffer> buffers;
-      Check(client.SkarelMessageFetchRPC(server, &request, &reply, &buffers));
-      Check(reply.responses(0).status());
+      CheckNoError(client.SkarelMessageFetchRPC(server, &request, &reply, &buffers));
+      CheckNoError(reply.responses(0).status());
     }
   }
   // The partitions side by side, as a consumer asks for them.
@@ -118,7 +116,7 @@ class Topic {
  private:
   void Rewind() {
     std::vector<int64_t> offsets(list_.size());
-    Check(consumer->Seek(list_, offsets));
+    CheckNoError(consumer->Seek(list_, offsets));
   }
 
   const std::string name_ = "t" + std::to_string(++TheWorld().numTopics);
@@ -135,29 +133,32 @@ void IdleProcess(benchmark::State& state) {
   world.cluster.tables().AddTable("/table");
   SkarelConfig config;
   config.SetGroupId("idle");
-  Check(config.SetAutoOffsetReset("earliest"));
+  CheckNoError(config.SetAutoOffsetReset("earliest"));
   SkarelProducer* producer = SkarelProducer::GetProducer(&config);
   const auto consumer = ListenerImpl::GetListener(&config);
-  Check(!producer || !consumer);
+  Check(producer && consumer);
 
   InodeRef table;
   test::EncodedRow row(test::KeyOf(0), "value");
-  Check(producer->GetDefaultKivClient()->OpenTable("/table", &table));
-  Check(row.PutInto(*table) || table->FlushPutBuffers());
+  CheckNoError(producer->GetDefaultKivClient()->OpenTable("/table", &table));
+  CheckNoError(row.PutInto(*table) || table->FlushPutBuffers());
   const SkarelTopicFeed feed("/s", "idle", 0);
   ProducerRecordC record(&feed, "", "value");
-  const auto stored = [](int32_t err, ProducerRecordCommon*, int, int64_t, void*) { Check(err); };
-  Check(producer->Send(&record, stored, nullptr) || producer->Flush());
+  const auto stored = [](int32_t err, ProducerRecordCommon*, int, int64_t, void*) {
+    CheckNoError(err);
+  };
+  CheckNoError(producer->Send(&record, stored, nullptr) || producer->Flush());
   const StringRef topics[] = {feed.topicFullName()};
   ListenerResultSet set(config);
-  Check(consumer->SubscribeTopics(topics, nullptr) || consumer->Poll(&set, kIdleMs) || set.empty());
+  CheckNoError(consumer->SubscribeTopics(topics, nullptr) || consumer->Poll(&set, kIdleMs) ||
+               set.empty());
   set.Clear();
 
   const clock_t before = clock();
-  for (auto _ : state) Check(consumer->Poll(&set, kIdleMs));
+  for (auto _ : state) CheckNoError(consumer->Poll(&set, kIdleMs));
   const double usedMs = (clock() - before) * 1000.0 / CLOCKS_PER_SEC;
   consumer->Close(kIdleMs);
-  Check(producer->Close());
+  CheckNoError(producer->Close());
   bench::Report(state, {.value = 100 * usedMs / kIdleMs, .atMost = 0.5});
 }
 BENCHMARK(IdleProcess)->Iterations(1);
@@ -191,9 +192,7 @@ void WakingAParkedPartition(benchmark::State& state) {
     ours.push_back(bench::Seconds([&] { topic.PollOne(); }));
     state.SetIterationTime(ours.back());
   }
-  std::ranges::sort(bare);
-  std::ranges::sort(ours);
-  bench::Report(state, {.value = ours[ours.size() / 2] / bare[bare.size() / 2], .atMost = 5});
+  bench::Report(state, {.value = bench::Median(ours) / bench::Median(bare), .atMost = 5});
 }
 BENCHMARK(WakingAParkedPartition)->UseManualTime()->Iterations(200);
 

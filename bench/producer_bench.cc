@@ -20,15 +20,14 @@
 namespace kivo::fs {
 namespace {
 
+using bench::Check;
+using bench::CheckNoError;
 using bench::Compare;
 
 constexpr size_t kBytesPerTurn = 8 << 20;
 constexpr int kPartitions = 64;
 
-void Check(int err) {
-  if (err != 0) abort();
-}
-void Answered(int32_t err, ProducerRecordCommon*, int, int64_t, void*) { Check(err); }
+void Answered(int32_t err, ProducerRecordCommon*, int, int64_t, void*) { CheckNoError(err); }
 
 struct World {
   World() {
@@ -36,15 +35,16 @@ struct World {
     cluster.streams().SetTopic(streamFid, "t", kPartitions);
     cluster.tables().AddTable("/table");
     cluster.tables().Configure([](auto& settings) { settings.discardPuts = true; });
-    Check(!(producer = SkarelProducer::GetProducer(nullptr)));
+    Check((producer = SkarelProducer::GetProducer(nullptr)) != nullptr);
     KivClient& client = *producer->GetDefaultKivClient();
-    Check(client.OpenTable("/s", &stream));
-    Check(client.OpenTable("/table", &table));
+    CheckNoError(client.OpenTable("/s", &stream));
+    CheckNoError(client.OpenTable("/table", &table));
     for (int id = 0; id < kPartitions; ++id) feeds.emplace_back("/s", "t", id);
   }
   void SendAll(std::deque<ProducerRecordC>& records) {
-    for (ProducerRecordC& record : records) Check(producer->Send(&record, Answered, nullptr));
-    Check(producer->Flush());
+    for (ProducerRecordC& record : records)
+      CheckNoError(producer->Send(&record, Answered, nullptr));
+    CheckNoError(producer->Flush());
   }
 
   standin::StandInCluster cluster;
@@ -73,10 +73,10 @@ class ReadyPut {
     Inode& stream = *TheWorld().stream;
     TabletRef tablet;
     int family;
-    Check(stream.GetTabletEntry(key, &tablet));
-    Check(stream.GetFamilyId("default", &family));
-    Check(stream.client().GetMasterServerId(tablet->fid, &server_));
-    Check(stream.client().AddCredentials(request_.mutable_creds()));
+    CheckNoError(stream.GetTabletEntry(key, &tablet));
+    CheckNoError(stream.GetFamilyId("default", &family));
+    CheckNoError(stream.client().GetMasterServerId(tablet->fid, &server_));
+    CheckNoError(stream.client().AddCredentials(request_.mutable_creds()));
     tablet->fid.Put(request_.mutable_tablet());
     request_.set_schemaversion(stream.schemaVersion());
     for (int i = 0; i < numRows; ++i, bytes_ += row) {
@@ -91,9 +91,9 @@ class ReadyPut {
   void Send() {
     PutResponse reply;
     const iovec bytes{bytes_.data(), bytes_.size()};
-    Check(RpcThr::SendRequest(server_, DBServerProgramId, PutProc, &request_, &reply,
-                              {.requestData = {&bytes, 1}}));
-    Check(reply.status() || reply.row_status(0));
+    CheckNoError(RpcThr::SendRequest(server_, DBServerProgramId, PutProc, &request_, &reply,
+                                     {.requestData = {&bytes, 1}}));
+    CheckNoError(reply.status() || reply.row_status(0));
   }
 
  private:
@@ -120,8 +120,8 @@ void SmallRecordsBesideTablePuts(benchmark::State& state) {
     rows.emplace_back(test::KeyOf(rows.size()), value.substr(kRowOverhead));
   }
   const auto puts = [&] {
-    for (test::EncodedRow& row : rows) Check(row.PutInto(*world.table));
-    Check(world.table->FlushPutBuffers());
+    for (test::EncodedRow& row : rows) CheckNoError(row.PutInto(*world.table));
+    CheckNoError(world.table->FlushPutBuffers());
   };
   const double ratio = Compare(state, puts, [&] { world.SendAll(records); });
   state.SetItemsProcessed(state.iterations() * records.size());
@@ -190,10 +190,10 @@ void SendAmongManyPartitions(benchmark::State& state) {
   const auto timeSends = [&](std::deque<ProducerRecordC>& records) {
     const double seconds = bench::Seconds([&] {
       for (ProducerRecordC& record : records) {
-        Check(world.producer->Send(&record, Answered, nullptr));
+        CheckNoError(world.producer->Send(&record, Answered, nullptr));
       }
     });
-    Check(world.producer->Flush());
+    CheckNoError(world.producer->Flush());
     return seconds;
   };
   auto few = recordsFor(10), many = recordsFor(10'000);
@@ -223,7 +223,7 @@ void MemoryAgainstAStalledServer(benchmark::State& state) {
     delete record;
   };
   int partitions;
-  Check(world.producer->GetNumPartitions("/s:t", &partitions));
+  CheckNoError(world.producer->GetNumPartitions("/s:t", &partitions));
   world.cluster.streams().Configure([](standin::StreamSettings& settings) {
     settings.rowStatus = [](const auto&, int) { return isStalled.wait(true), 0; };
   });
@@ -241,7 +241,7 @@ void MemoryAgainstAStalledServer(benchmark::State& state) {
     grown = inUse() - before;
     isStalled = false;
     isStalled.notify_all();
-    Check(world.producer->Flush());
+    CheckNoError(world.producer->Flush());
   }
   world.cluster.streams().Configure([](auto& settings) { settings.rowStatus = nullptr; });
   bench::Report(state, {.value = grown / world.producer->config().bufferMaxSize(), .atMost = 3});

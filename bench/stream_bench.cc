@@ -17,13 +17,12 @@
 namespace kivo::fs {
 namespace {
 
+using bench::Check;
+using bench::CheckNoError;
+
 constexpr int kServers = 3;
 constexpr int kPartitions = 8;
 constexpr int kPatienceMs = 10'000;
-
-void Check(bool failed) {
-  if (failed) abort();
-}
 
 // The seconds from the first of `count` messages to the last.
 template <class Poll>
@@ -39,46 +38,47 @@ class Ours {
   Ours() {
     streams().SetTopic(World::Get().stream, topic_, kPartitions);
     for (int id = 0; id < kPartitions; ++id) {
-      Check(streams_topic_partition_create(("/s:" + topic_).c_str(), id, &partitions_[id]));
+      CheckNoError(streams_topic_partition_create(("/s:" + topic_).c_str(), id, &partitions_[id]));
     }
-    Check(streams_producer_create(nullptr, &producer_));
+    CheckNoError(streams_producer_create(nullptr, &producer_));
   }
   ~Ours() {
-    Check(streams_producer_destroy(producer_));
-    for (streams_topic_partition_t tp : partitions_) Check(streams_topic_partition_destroy(tp));
+    CheckNoError(streams_producer_destroy(producer_));
+    for (streams_topic_partition_t tp : partitions_)
+      CheckNoError(streams_topic_partition_destroy(tp));
     DropMessages();
   }
 
   void Produce(int count, const std::string& value) {
     const auto stored = [](int32_t err, streams_producer_record_t record, int, int64_t, void*) {
-      Check(err || streams_producer_record_destroy(record));
+      CheckNoError(err || streams_producer_record_destroy(record));
     };
     for (int i = 0; i < count; ++i) {
       streams_producer_record_t record;
-      Check(streams_producer_record_create(partitions_[i % kPartitions], nullptr, 0, value.data(),
-                                           value.size(), &record));
-      Check(streams_producer_send(producer_, record, stored, nullptr));
+      CheckNoError(streams_producer_record_create(partitions_[i % kPartitions], nullptr, 0,
+                                                  value.data(), value.size(), &record));
+      CheckNoError(streams_producer_send(producer_, record, stored, nullptr));
     }
-    Check(streams_producer_flush(producer_));
+    CheckNoError(streams_producer_flush(producer_));
   }
 
   double Consume(int count) {
     streams_config_t config;
     streams_consumer_t consumer;
-    Check(streams_config_create(&config) ||
-          streams_config_set(config, "auto.offset.reset", "earliest") ||
-          streams_config_set(config, "enable.auto.commit", "false") ||
-          streams_consumer_create(config, &consumer) || streams_config_destroy(config) ||
-          streams_consumer_assign_partitions(consumer, partitions_, kPartitions));
+    CheckNoError(streams_config_create(&config) ||
+                 streams_config_set(config, "auto.offset.reset", "earliest") ||
+                 streams_config_set(config, "enable.auto.commit", "false") ||
+                 streams_consumer_create(config, &consumer) || streams_config_destroy(config) ||
+                 streams_consumer_assign_partitions(consumer, partitions_, kPartitions));
     const double seconds = TimePolls(count, [&] {
       streams_consumer_record_t* records;
       uint32_t found, size;
       void* value;
-      Check(streams_consumer_poll(consumer, kPatienceMs, &records, &found) || found != 1);
-      Check(streams_msg_get_value(records[0], 0, &value, &size) ||
-            streams_consumer_record_destroy(records[0]));
+      CheckNoError(streams_consumer_poll(consumer, kPatienceMs, &records, &found) || found != 1);
+      CheckNoError(streams_msg_get_value(records[0], 0, &value, &size) ||
+                   streams_consumer_record_destroy(records[0]));
     });
-    Check(streams_consumer_destroy(consumer));
+    CheckNoError(streams_consumer_destroy(consumer));
     return seconds;
   }
 
@@ -118,11 +118,12 @@ class Peer {
   Peer() {
     rd_kafka_conf_t* conf = Conf({{"test.mock.num.brokers", std::to_string(kServers)},
                                   {"queue.buffering.max.messages", "1000000"}});
-    rd_kafka_conf_set_dr_msg_cb(
-        conf, [](rd_kafka_t*, const rd_kafka_message_t* message, void*) { Check(message->err); });
-    Check(!(producer_ = rd_kafka_new(RD_KAFKA_PRODUCER, conf, nullptr, 0)));
-    Check(rd_kafka_mock_topic_create(cluster(), "t", kPartitions, 1));
-    Check(!(topic_ = rd_kafka_topic_new(producer_, "t", nullptr)));
+    rd_kafka_conf_set_dr_msg_cb(conf, [](rd_kafka_t*, const rd_kafka_message_t* message, void*) {
+      CheckNoError(message->err);
+    });
+    Check((producer_ = rd_kafka_new(RD_KAFKA_PRODUCER, conf, nullptr, 0)) != nullptr);
+    CheckNoError(rd_kafka_mock_topic_create(cluster(), "t", kPartitions, 1));
+    Check((topic_ = rd_kafka_topic_new(producer_, "t", nullptr)) != nullptr);
   }
   ~Peer() {
     rd_kafka_topic_destroy(topic_);
@@ -131,11 +132,11 @@ class Peer {
 
   void Produce(int count, std::string& value) {
     for (int i = 0; i < count; ++i) {
-      Check(rd_kafka_produce(topic_, i % kPartitions, 0, value.data(), value.size(), nullptr, 0,
-                             nullptr));
+      CheckNoError(rd_kafka_produce(topic_, i % kPartitions, 0, value.data(), value.size(), nullptr,
+                                    0, nullptr));
       if (i % 1024 == 0) rd_kafka_poll(producer_, 0);
     }
-    Check(rd_kafka_flush(producer_, kPatienceMs));
+    CheckNoError(rd_kafka_flush(producer_, kPatienceMs));
   }
 
   // With its default queue it would pause for a second whenever that is full.
@@ -147,19 +148,19 @@ class Peer {
               {"queued.min.messages", "1000000"},
               {"fetch.wait.max.ms", "10"}});
     rd_kafka_t* consumer = rd_kafka_new(RD_KAFKA_CONSUMER, conf, nullptr, 0);
-    Check(!consumer);
+    Check(consumer != nullptr);
     rd_kafka_topic_partition_list_t* list = rd_kafka_topic_partition_list_new(kPartitions);
     for (int id = 0; id < kPartitions; ++id) {
       rd_kafka_topic_partition_list_add(list, "t", id)->offset = 0;
     }
-    Check(rd_kafka_assign(consumer, list));
+    CheckNoError(rd_kafka_assign(consumer, list));
     rd_kafka_topic_partition_list_destroy(list);
     const double seconds = TimePolls(count, [&] {
       rd_kafka_message_t* message = rd_kafka_consumer_poll(consumer, kPatienceMs);
-      Check(!message || message->err);
+      Check(message && message->err == 0);
       rd_kafka_message_destroy(message);
     });
-    Check(rd_kafka_consumer_close(consumer));
+    CheckNoError(rd_kafka_consumer_close(consumer));
     rd_kafka_destroy(consumer);
     return seconds;
   }
@@ -168,9 +169,9 @@ class Peer {
   static rd_kafka_conf_t* Conf(
       std::initializer_list<std::pair<const char*, std::string>> settings) {
     rd_kafka_conf_t* conf = rd_kafka_conf_new();
-    Check(rd_kafka_conf_set(conf, "log_level", "3", nullptr, 0));
+    CheckNoError(rd_kafka_conf_set(conf, "log_level", "3", nullptr, 0));
     for (const auto& [key, value] : settings) {
-      Check(rd_kafka_conf_set(conf, key, value.c_str(), nullptr, 0));
+      CheckNoError(rd_kafka_conf_set(conf, key, value.c_str(), nullptr, 0));
     }
     return conf;
   }
