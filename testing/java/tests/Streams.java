@@ -334,6 +334,21 @@ class Streams extends Checks {
     check(Arrays.stream(results).allMatch(result -> result.answers == 1));
     equal(EINVAL, producer.Flush(0));
     producer.CloseProducer(open);
+    closesAtTheFirstRefusal();
+  }
+
+  static void closesAtTheFirstRefusal() {
+    Producer producer = new Producer(3_600_000, null, false) {
+      public void handleJniCallbacks(int count, long[] offsets, long[] times, SkarelProducerResult[] results,
+          int partition, int error) {
+        super.handleJniCallbacks(count, offsets, times, results, partition, error);
+        if (error == EINVAL) CloseProducer(handle);
+      }
+    };
+    SkarelProducerResult[] results = producer.send(List.of(new Message(9, -1, T, "", "v"),
+        new Message(0, -1, "/s:none", "", "v"), new Message(0, -1, T, "", "v")));
+    equal(new int[] {EINVAL, 1, 0}, Arrays.stream(results).mapToInt(result -> result.error).toArray());
+    check(Arrays.stream(results).allMatch(result -> result.answers == 1));
   }
 
   static void badConsumerCalls() {

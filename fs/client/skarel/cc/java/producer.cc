@@ -43,6 +43,8 @@ class ProducerRecordJNI final : public ProducerRecordCommon {
   ProducerJavaData& data() const { return *data_; }
   jsize index() const { return index_; }
 
+  int refusal = EINVAL;  // 0 once the producer has accepted it. Only for the thread that sends.
+
  private:
   StringRef Field(size_t field) const;
 
@@ -54,11 +56,11 @@ class ProducerRecordJNI final : public ProducerRecordCommon {
   int64_t timestamp_ = kSkarelNoTimestamp;
 };
 
-// One call of Send. Each of its records holds it until it is answered.
+// One call of Send, which holds it. So does each of its records until it is answered.
 struct ProducerJavaData {
   ProducerJavaData(Env& env, jobject self, jlong producerId, Array<ProducerResult> ctxs,
                    jsize count)
-      : producer(env, self), producerId(producerId), results(env, ctxs), refCount(count) {
+      : producer(env, self), producerId(producerId), results(env, ctxs), refCount(count + 1L) {
     records.reserve(count);
     for (jsize i = 0; i < count; ++i) records.emplace_back(this, i);
   }
@@ -95,7 +97,7 @@ struct ProducerJavaData {
   std::unique_ptr<char[]> bytes;
   std::vector<uint32_t> ends;  // of all fields
   std::vector<ProducerRecordJNI> records;
-  std::atomic<jsize> refCount;
+  std::atomic<int64_t> refCount;
 };
 
 StringRef ProducerRecordJNI::Field(size_t field) const {
@@ -170,24 +172,38 @@ void ProducerRecordJNI::DoCallbacks(std::span<const BatchResult> results, int pa
 
 SkarelProducer* ProducerOf(jlong clntPtr) { return reinterpret_cast<SkarelProducer*>(clntPtr); }
 
-// Whatever happens, each record is answered.
-void SendAll(SkarelProducer* producer, std::span<ProducerRecordJNI> records) {
-  Answers refused(-1);
+// Gives those that the producer refuses their code, and tells whether there are any.
+bool Offer(SkarelProducer& producer, std::span<ProducerRecordJNI> records) {
+  // Another thread may close him meanwhile. He then refuses the rest, and is freed after that.
+  const Gate::Pass keepsProducer(producer.flushBuffers());
   TopicRef lastTopic;
+  bool refusedAny = false;
   for (size_t i = 0; i < records.size(); ++i) {
     int err = EINVAL;
     try {
-      if (producer) err = producer->Send(&records[i], nullptr, nullptr, true, &lastTopic);
+      if (keepsProducer) err = producer.Send(&records[i], nullptr, nullptr, true, &lastTopic);
     } catch (const std::bad_alloc&) {
       err = ENOMEM;
     }
+    records[i].refusal = err;
     if (err == 0) continue;
-    if (producer) {
-      KTRACE(StreamsClient, Err, "----- jni Send:  error on message %zu out of %zu, error %d -----",
-             i, records.size(), err);
-    }
-    refused.Add(&records[i], err, -1, records[i].timestamp());
+    refusedAny = true;
+    KTRACE(StreamsClient, Err, "----- jni Send:  error on message %zu out of %zu, error %d -----",
+           i, records.size(), err);
   }
+  return refusedAny;
+}
+
+// Whatever happens, each record is answered. Java hears of the refused ones only when the producer
+// is no longer needed, for its callback may close him.
+void SendAll(SkarelProducer* producer, ProducerJavaData* data) {
+  if (!producer || Offer(*producer, data->records)) {
+    Answers refused(-1);
+    for (const ProducerRecordJNI& record : data->records) {
+      if (record.refusal != 0) refused.Add(&record, record.refusal, -1, record.timestamp());
+    }
+  }
+  data->DecRefCount();
 }
 
 }  // namespace
@@ -243,7 +259,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniProducer_Send, jobject self, jlo
     if (env.failed() || !data->producer.isUsable()) return EINVAL;
     if (!isSound) KTRACE(StreamsClient, Err, "jni Send failed: its arrays do not fit each other");
     SkarelProducer* producer = isSound ? ProducerOf(clntPtr) : nullptr;
-    SendAll(producer, data.release()->records);
+    SendAll(producer, data.release());
     return producer ? 0 : EINVAL;
   });
 }
