@@ -8,6 +8,7 @@
 
 #include "fs/proto/dbfilters.pb.h"
 #include "testing/java/java_test.h"
+#include "testing/java/words.h"
 #include "testing/rows/binary_row.h"
 #include "testing/rows/document.h"
 #include "testing/table_calls.h"
@@ -16,14 +17,6 @@ namespace kivo::fs::standin {
 namespace {
 
 using rows::Named;
-
-std::string Hex(std::string_view bytes) {
-  std::string digits;
-  for (const unsigned char byte : bytes) {
-    digits += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
-  }
-  return digits;
-}
 
 // A document of one number.
 std::string Document(const char* name, int number, rows::Time stamp = {}) {
@@ -63,9 +56,6 @@ class JavaTables : public JavaTest {
     EXPECT_EQ(hb_connection_create(nullptr, nullptr, &connection), 0);
     EXPECT_EQ(hb_client_create(connection, &client), 0);
     return client;
-  }
-  static std::string Text(const Fid& fid) {
-    return (std::ostringstream() << fid.cid << '.' << fid.cinum << '.' << fid.uniq).str();
   }
   std::jthread Stir() {
     return std::jthread([this](const std::stop_token& stop) {
