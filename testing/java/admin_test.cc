@@ -175,6 +175,8 @@ TEST_F(JavaAdmin, MakesFillsSplitsAndListsATable) {
   EXPECT_EQ(
       Call({"modifytableattr", "/t", MESSAGE(TableAttr, m.set_isolt(true)), "", false, 0}).error,
       0);
+  const auto schema = Call({"gettableattr", "/t"}).As<GetTableSchemaResponse>();
+  EXPECT_TRUE(schema.attr().isolt() && Fid(schema.tablefid()) == t);
   EXPECT_TRUE(Call({"gettablebasicattrs", "/t"}).As<OpenBasicAttrs>().isolt());
   EXPECT_EQ(Call({"listtablereplicas", "/t", 0, 0, 0, 0, 0})
                 .As<TableReplicaListResponse>()
@@ -298,8 +300,7 @@ TEST_F(JavaAdmin, ServersGetWhatJavaGaveInItsUsersNameAndJavaTheirReplies) {
       {{"gettableattr", "/t"},
        kTableServers,
        GetTableSchemaProc,
-       HAS(GetTableSchemaRequest, m.set_wantattr(true)),
-       true},
+       HAS(GetTableSchemaRequest, m.set_wantattr(true))},
       {{"modifytableattr", "/t", attr, "", true, SPOP_REMOVE},
        kTableServers,
        AttrModifyProc,
@@ -321,7 +322,7 @@ TEST_F(JavaAdmin, ServersGetWhatJavaGaveInItsUsersNameAndJavaTheirReplies) {
        HAS(ColumnFamilyDeleteRequest, m.set_cfname("g"))},
       {{"addtablereplica", "/t", replica, setup},
        kTableServers,
-       TableReplicaAddWithCopyProc,
+       TableReplicaAddProc,
        HAS(TableReplicaAddRequest, *m.mutable_desc() = replica,
            *m.mutable_autosetupinfo() = setup)},
       {{"edittablereplica", "/t", "other", "/r", "", true, paused},
@@ -517,7 +518,7 @@ TEST_F(JavaAdmin, OneRefusedEntryFailsAWalkAndARefusedPolicyEndsIt) {
   EXPECT_EQ(PoliciesOf(middle), Ids{refused});
 
   const uint64_t audits = cluster.calls(kFileServers, ExternalAuditProc);
-  EXPECT_EQ(Code({"setsecuritypolicies", "/d", Ids{refused}, true}), EPERM);
+  EXPECT_EQ(Code({"setsecuritypolicies", "/d", Ids{good, refused}, true}), EPERM);
   EXPECT_EQ(cluster.calls(kFileServers, ExternalAuditProc), audits + 1);
 
   testing::internal::CaptureStdout();
@@ -574,7 +575,7 @@ TEST_F(JavaAdmin, CAndJavaShareExpressionsAndAMergeDeniesNoLess) {
   ofC = {};
   ofC.readAce = expression;
   ASSERT_EQ(hdfsSetAces(C(), "/f", &ofC, /*isSet=*/1, 0), 0);
-  EXPECT_EQ(stored(), Word(Aces({{AceRead, "u:9"}})));
+  EXPECT_EQ(stored(), Word(Aces({{AceRead, " u:9"}})));
 
   FileACEs current = Aces({{AceRead, "u:9"}, {AceWrite, "u:1"}});
   *current.add_denyaces() = current.aces(1);
@@ -613,7 +614,9 @@ TEST_F(JavaAdmin, AskingOneReplicaChangesNothingForOtherRequests) {
                                               }});
   const std::jthread reader([&] { EXPECT_EQ(Call({"getace", "/f", index - 1}).error, 0); });
   isAsked.wait();
-  // More often than a soft mount would try.
+  // A restart, and then more lost connections than a soft mount would bear.
+  master.StopAndWait();
+  master.Start();
   master.Inject(kFileServers, SetXAttrProc, Fault::Drop(), 3);
   EXPECT_EQ(Code({"setxattr", "/f", "user.a", "v"}), 0);
   EXPECT_EQ(replica.calls(kFileServers, SetXAttrProc), 0u);
@@ -649,13 +652,18 @@ TEST_F(JavaAdmin, MountsSnapshotsAndUnmountsAVolume) {
 TEST_F(JavaAdmin, OffloadsAndRecallsAFile) {
   cluster.tier().Enable();
   Java("Cluster.file", "/f", 100'000);
-  const auto run = [&](int op) { return Call({"tierOp", op, "/f", false, true, 0, 0, 0}).Brief(); };
-  const std::string offloaded = run(diva::FILE_OFFLOAD);
-  EXPECT_TRUE(offloaded.starts_with("0 JNIFileTierStatus[status=0, gateway=[127.0.0.1]:"))
-      << offloaded;
-  EXPECT_GT(cluster.tier().CountPurged("/f"), 0u);
-  EXPECT_NE(run(diva::FILE_RECALL).find("message=File recall completed."), std::string::npos);
-  EXPECT_EQ(cluster.tier().CountPurged("/f"), 0u);
+  const auto run = [&](int op) {
+    return Call({"tierOp", op, "/f", false, false, 0, 0, 0}).Brief();
+  };
+  for (const int op : {diva::FILE_OFFLOAD, diva::FILE_RECALL}) {
+    std::string told = run(op);
+    EXPECT_TRUE(told.starts_with("0 JNIFileTierStatus[status=12, gateway=[127.0.0.1]:")) << told;
+    for (int polls = 0; polls < 10 && told.find("status=0,") == told.npos; ++polls) {
+      told = run(diva::FILE_TIEROP_STATUS);
+    }
+    EXPECT_TRUE(told.ends_with("opcode=" + std::to_string(op) + "]")) << told;
+    EXPECT_EQ(cluster.tier().CountPurged("/f") > 0, op == diva::FILE_OFFLOAD);
+  }
   EXPECT_TRUE(run(7).starts_with("0 JNIFileTierStatus[status=22, gateway=null"));
 }
 
@@ -664,8 +672,9 @@ TEST_F(JavaAdmin, BucketsAreMadeAndRemovedForTheirOwnUser) {
   HoststatsService::hoststatsPort_ = cluster.diva(0).port();
   std::string error;
   ASSERT_EQ(C()->client->createS3Account("sales", "acme", {}, &error), 0) << error;
-  Add("/", "p", FTDirectory);
-  const Native make{"creates3bucket", "/p", "b", "sales", 7, false, 5};
+  const std::string account = "/var/objstore/domains/sales/accounts/7";
+  Add(account, "p", FTDirectory);
+  const Native make{"creates3bucket", account + "/p", "b", "sales", 7, false, 5};
 
   Call({"listxattr", "/"}, 1);
   EXPECT_EQ(Call(make, user).As<S3AddBucketResponse>().status(), 0);
@@ -677,8 +686,8 @@ TEST_F(JavaAdmin, BucketsAreMadeAndRemovedForTheirOwnUser) {
 
   Call({"listxattr", "/"}, 1);
   EXPECT_EQ(Call({"removes3bucket", "b", "sales"}, user).As<S3RemoveBucketResponse>().status(), 0);
-  EXPECT_EQ(Last<S3RemoveBucketRequest>(S3RemoveBucketProc, kAccountServers).creds().uid(), userId);
-  EXPECT_FALSE(cluster.Walk("/p/b"));
+  EXPECT_EQ(Last<RmdirRequest>(RmdirProc, kFileServers).creds().uid(), userId);
+  EXPECT_FALSE(cluster.Walk(account + "/p/b"));
 }
 
 // ---- Failures

@@ -10,7 +10,7 @@
 
 #include <string>
 
-#include "fs/client/fileclient/cc/inode/inode.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/java/call.h"
 #include "fs/proto/error.pb.h"
 
