@@ -3,9 +3,22 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <chrono>
+#include <cstdlib>
+#include <vector>
 
 namespace kivo::fs::bench {
+
+inline void Check(bool ok) {
+  if (!ok) abort();
+}
+
+inline double Median(std::vector<double> values) {
+  const auto middle = values.begin() + values.size() / 2;
+  std::nth_element(values.begin(), middle, values.end());
+  return *middle;
+}
 
 template <class Work>
 double Seconds(const Work& work) {

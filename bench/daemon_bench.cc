@@ -77,8 +77,10 @@ struct Fixture {
     for (uint64_t i = 0; i < kPieces; ++i) ReadPiece(file, i * kPiece, kPiece);
     Check(closefile_ll(daemon, file, false) == 0);
   }
-  void Write() {
-    hdfsFile file = Open(O_WRONLY | O_TRUNC);
+  void Write() { WriteWith(O_TRUNC); }
+  void Overwrite() { WriteWith(0); }
+  void WriteWith(int flags) {
+    hdfsFile file = Open(O_WRONLY | flags);
     iovec data = {buffer.data(), kPiece};
     for (uint64_t i = 0; i < kPieces; ++i)
       Check(writev_ll(daemon, file, &data, 1, i * kPiece, kPiece) == kPiece);
@@ -176,7 +178,7 @@ void OnMount(benchmark::State& state, const char* form, bool writes) {
   Fixture& files = Files();
   if (files.OnMount(form, writes) < 0)
     return state.SkipWithError("skipped: nothing can be mounted");
-  const Side alone = Timed(writes ? &Fixture::Write : &Fixture::Read);
+  const Side alone = Timed(writes ? &Fixture::Overwrite : &Fixture::Read);
   const auto slower = [&] {
     return std::max(alone(), files.OnMount(form + std::string(" --without-library"), writes));
   };
@@ -208,10 +210,10 @@ void ManyOpenFiles(benchmark::State& state) {
 BENCHMARK(SequentialRead)->Iterations(5);
 BENCHMARK(SequentialWrite)->Iterations(5);
 BENCHMARK(LookupsInFlight)->Iterations(5);
-BENCHMARK_CAPTURE(OnMount, read, "", false)->Iterations(3);
-BENCHMARK_CAPTURE(OnMount, write, "", true)->Iterations(3);
-BENCHMARK_CAPTURE(OnMount, read_callbacks, "--callbacks", false)->Iterations(3);
-BENCHMARK_CAPTURE(OnMount, write_callbacks, "--callbacks", true)->Iterations(3);
+BENCHMARK_CAPTURE(OnMount, read, "", false)->Iterations(5);
+BENCHMARK_CAPTURE(OnMount, write, "", true)->Iterations(5);
+BENCHMARK_CAPTURE(OnMount, read_callbacks, "--callbacks", false)->Iterations(5);
+BENCHMARK_CAPTURE(OnMount, write_callbacks, "--callbacks", true)->Iterations(5);
 BENCHMARK(ManyOpenFiles)->Iterations(1);
 
 }  // namespace

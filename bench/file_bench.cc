@@ -10,6 +10,7 @@
 #include <random>
 #include <thread>
 
+#include "bench/compare.h"
 #include "bench/report.h"
 #include "fs/client/fileclient/cc/async/yormcomm.h"
 #include "fs/client/fileclient/cc/base/switches.h"
@@ -17,6 +18,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
+#include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_binding.h"
@@ -24,6 +26,7 @@
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/tier.h"
+#include "testing/seal.h"
 
 namespace kivo::fs {
 namespace {
@@ -31,21 +34,9 @@ namespace {
 constexpr size_t kPiece = 1 << 20;
 constexpr size_t kFileSize = size_t{1} << 30;
 
-double Seconds(const std::function<void()>& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-double Median(std::vector<double> values) {
-  const auto middle = values.begin() + values.size() / 2;
-  std::nth_element(values.begin(), middle, values.end());
-  return *middle;
-}
-
-void Check(bool ok) {
-  if (!ok) abort();
-}
+using bench::Check;
+using bench::Median;
+using bench::Seconds;
 
 // Sends a file's worth of memory over a loopback connection, in pieces of the same size.
 void BareCopy() {
@@ -110,7 +101,7 @@ struct Fixture {
 
   // From now on the server drops what it is sent, as the receiver of the copy does. To keep it
   // would cost as much again, on processors that are not a client's.
-  void DropWrites() {
+  static void DropWrites(standin::StandInCluster& cluster) {
     const auto drop = [](const WriteFileRequest& request, WriteFileResponse& reply,
                          standin::Call&) {
       reply.set_count(request.count());
@@ -121,7 +112,9 @@ struct Fixture {
   }
 
   standin::StandInCluster cluster;
-  standin::KivoHome home{{&cluster}};
+  standin::StandInCluster secure{
+      {.name = "secure", .serverKey = standin::RandomBytes(standin::kKeySize)}};
+  standin::KivoHome home{{&cluster, &secure}};
   ClientLease client;
   double clientHeap;  // what it takes with no file open
 };
@@ -141,16 +134,75 @@ void Compare(benchmark::State& state, bool local, void (Fixture::*work)()) {
     ratios.push_back(bare / library);
     speeds.push_back((kFileSize >> 20) / library);
   }
-  bench::Report(state, {.value = Median(ratios), .atLeast = 0.6});
+  bench::Report(state, {.value = Median(ratios), .atLeast = local ? 1 : 0.85});
   state.counters["MB/s"] = Median(speeds);
 }
 
-// At least 0.6 over the wire, more through shared memory.
 void SequentialRead(benchmark::State& state) { Compare(state, state.range(0), &Fixture::Read); }
 void SequentialWrite(benchmark::State& state) {
   const bool local = state.range(0);
-  if (!local) Files().DropWrites();
+  if (!local) Fixture::DropWrites(Files().cluster);
   Compare(state, local, &Fixture::Write);
+}
+
+// Against the cipher alone, on one processor. The server does not use it: it drops what is written,
+// and answers all reads of one size with the same sealed bytes.
+void Encrypted(benchmark::State& state, bool writes) {
+  standin::StandInCluster& cluster = Files().secure;
+  const std::string key = standin::RandomBytes(standin::kKeySize);
+  Fixture::DropWrites(cluster);
+  cluster.on<ReadFileRequest, ReadFileResponse>(
+      standin::kFileServers, FileReadMCProc,
+      [key](const ReadFileRequest& request, ReadFileResponse& reply, standin::Call& call) {
+        thread_local std::map<uint32_t, standin::Payload> sealed;
+        standin::Payload& bytes = sealed[request.count()];
+        if (!bytes.size()) bytes.Add(standin::Seal(key, std::string(request.count(), 'y')));
+        for (uint32_t done = 0; done < request.count(); done += BlockSize) {
+          ReadResponseBlockInfo* block = reply.add_blockinfo();
+          block->set_length(BlockSize);
+          block->set_crc(0);  // that of any block of equal bytes
+          block->set_iscompressed(false);
+        }
+        reply.set_count(request.count());
+        reply.mutable_datakey()->set_key(key);
+        reply.set_encryptedlength(bytes.size());
+        call.reply.data = bytes;
+        return 0;
+      });
+  configuredLocalIO = false;
+  ClientLease client;
+  std::unique_ptr<InodePlus> made;
+  Check(connectCluster("secure", 0, &client) == 0 &&
+        create(client, "/file", OUTPUT_STREAM, {}, &made) == 0);
+  made->inode().encryptOnWire_ = true;
+  std::vector<char> piece(kPiece, 'y'), sealed(kPiece);
+  const auto write = [&] {
+    for (size_t at = 0; at < kFileSize; at += kPiece) {
+      Check(made->pwrite(at, piece.data(), kPiece) == kPiece);
+    }
+    Check(made->flushBuffers() == 0);
+  };
+  const auto read = [&] {
+    InodePlus file(client, InodeRef::Of(made->inode()), INPUT_STREAM);
+    for (size_t at = 0; at < kFileSize; at += kPiece) {
+      Check(file.read(piece.data(), kPiece) == kPiece);
+    }
+  };
+  const auto cipher = [&] {
+    constexpr int kMessage = 256 << 10;
+    const KeyBytes bytes{reinterpret_cast<const uint8_t*>(key.data()), key.size()};
+    for (size_t at = 0; at < kFileSize; at += kMessage) {
+      Check(Security::Encrypt(bytes, piece.data(), kMessage, sealed.data(), kPiece, nullptr) == 0);
+    }
+  };
+  write();
+  std::vector<double> ratios;
+  for (auto _ : state) {
+    const double library = writes ? Seconds(write) : Seconds(read);
+    ratios.push_back(Seconds(cipher) / library);
+    state.counters["MB/s"] = (kFileSize >> 20) / library;
+  }
+  bench::Report(state, {.value = Median(ratios), .atLeast = 0.7});
 }
 
 // At most 2: reads of 4 KiB at random places, against the cheapest call to the same server.
@@ -331,6 +383,8 @@ BENCHMARK(SmallCallsInFlight)->Iterations(9)->UseRealTime();
 BENCHMARK(ReadsInFlight)->Iterations(9)->UseRealTime();
 BENCHMARK(MemoryInFlight)->Iterations(1)->UseRealTime();
 BENCHMARK(SequentialRead)->ArgName("local")->Arg(0)->Arg(1)->Iterations(9)->UseRealTime();
+BENCHMARK_CAPTURE(Encrypted, read, false)->Iterations(5)->UseRealTime();
+BENCHMARK_CAPTURE(Encrypted, write, true)->Iterations(5)->UseRealTime();
 BENCHMARK(RandomRead)->Iterations(9)->UseRealTime();
 BENCHMARK(TieredRead)->ArgName("callback")->Arg(0)->Arg(1)->Iterations(5)->UseRealTime();
 // The last one leaves no file to be read.

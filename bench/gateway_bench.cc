@@ -9,6 +9,7 @@
 #include "include/kivo/gni.h"
 #include "include/kivo/hdfs.h"
 #include "testing/cluster/kivo_home.h"
+#include "testing/cluster/object_store.h"
 #include "testing/cluster/tables/tables.h"
 
 namespace kivo::fs {
@@ -51,6 +52,8 @@ struct World {
     Check(files.fsAsyncInit(8));
     Call(files.getFS, nullptr, true, &fs);
     Check(!(hdfs = hdfsConnect("default", 0)));
+    Check(hdfsCreateDirectory(hdfs, "/b"));
+    cluster.tables().AddTable("/b/olt", {.families = {"oltdef"}});
     uint64_t connection;
     gniPelqCalls.cgoCallback = Done;
     Check(gniPelqCalls.pelqConnectionCreate(nullptr, nullptr, &connection, &fs));
@@ -101,6 +104,7 @@ struct World {
   }
 
   standin::StandInCluster cluster;
+  standin::ObjectStores store{&cluster};
   standin::KivoHome home{{&cluster}, {{"fs.kivo.io.remoteonly", "true"}}};
   std::vector<char> bytes = std::vector<char>(8 * kPage, 'x');
   uint64_t fs = 0, client = 0;
@@ -189,6 +193,19 @@ void SmallUploadsTogetherBesideInTurn(benchmark::State& state) {
   bench::Report(state, {bench::Compare(state, inTurn, [&] { w.UploadSmall(256); }), 3});
 }
 BENCHMARK(SmallUploadsTogetherBesideInTurn)->UseManualTime()->Iterations(8);
+
+// The resident pages of a host, in a process of its own, after 100,000 objects have come and gone
+// over those after 10,000. KIVO_BENCH_OBJECTS in the environment makes it shorter.
+void MemoryOverManyObjects(benchmark::State& state) {
+  double before = 1, after = 0;
+  for (auto _ : state) {
+    TheWorld();
+    FILE* host = popen(GATEWAY " memory ${KIVO_BENCH_OBJECTS:-100000}", "r");
+    Check(!host || fscanf(host, "%lf %lf", &before, &after) != 2 || pclose(host) != 0);
+  }
+  bench::Report(state, {.value = after / before, .atMost = 1.2});
+}
+BENCHMARK(MemoryOverManyObjects)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace kivo::fs

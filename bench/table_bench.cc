@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <deque>
+#include <random>
 #include <thread>
 
 #include "bench/compare.h"
@@ -73,6 +74,19 @@ class Table {
     Check(reply->status());
   }
 
+  // Another table, which stores nothing, whose tablets begin with KeyOf(0), KeyOf(1) ...
+  static InodeRef WithTablets(int count) {
+    World& world = TheWorld();
+    standin::Tables::Options options;
+    for (int i = 1; i < count; ++i) options.splits.push_back(KeyOf(i));
+    const std::string path = "/t" + std::to_string(++world.numTables);
+    world.cluster.tables().AddTable(path, options);
+    world.cluster.tables().Configure([](auto& settings) { settings.discardPuts = true; });
+    InodeRef table;
+    Check(world.client->OpenTable(path, &table));
+    return table;
+  }
+
   static hb_client_t CClient() { return TheWorld().cClient; }
 
   std::string path;
@@ -134,6 +148,39 @@ void BufferedPuts(benchmark::State& state) {
   bench::Report(state, {.value = ratio, .atLeast = rowSize < 4096 ? 0.6 : 0.85});
 }
 BENCHMARK(BufferedPuts)->Arg(100)->Arg(4096)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// The time of a put that is waited for, with rows all over 10,000 tablets, over that with 10. The
+// client keeps 4099 tablets unless it is set to keep more, and looks up each that it has let go.
+void OnePutAmongTablets(benchmark::State& state) {
+  constexpr int kMany = 10'000, kPuts = 500;
+  const InodeRef few = Table::WithTablets(10), many = Table::WithTablets(kMany);
+  const KivClientInitParams before = ClientSettings();
+  KivClientInitParams settings = before;
+  if (state.range(0)) settings.tabletLruLimitKB = 2048;
+  SetClientSettings(settings);
+  std::minstd_rand random;
+  const auto put = [&](Inode& table, int tablets) {
+    for (int i = 0; i < kPuts; ++i) {
+      EncodedRow row(KeyOf(random() % tablets), std::string(100 - kRowOverhead, 'v'));
+      Check(row.PutInto(table));
+      Check(table.FlushPutBuffers());
+    }
+  };
+  TabletRef tablet;
+  for (int i = 0; i < kMany; ++i) Check(many->GetTabletEntry(KeyOf(i), &tablet));
+  const double ratio = Compare(state, [&] { put(*few, 10); }, [&] { put(*many, kMany); });
+  many->ClearTabletCache();
+  SetClientSettings(before);
+  state.SetItemsProcessed(state.iterations() * kPuts);
+  bench::Report(state, {.value = 1 / ratio, .atMost = 1.25});
+}
+BENCHMARK(OnePutAmongTablets)
+    ->ArgName("allKept")
+    ->Arg(1)
+    ->Arg(0)
+    ->Iterations(20)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 void Scan(benchmark::State& state) {
   Table table(state.range(0));

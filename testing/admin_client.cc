@@ -16,6 +16,7 @@ constexpr char kUsage[] =
     "bindings [IP]             lists the peers of the module\n"
     "drop IP                   closes the connections to a host\n"
     "calls                     lists the peers' calls that are not answered yet\n"
+    "rdma                      shows the module's RDMA server and lists its connections\n"
     "shutdown PROCESS          ends the process\n"
     "tracer dump | reset | info | print [KIB] | mode NAME | size KIB | slow MS\n"
     "       | level MODULE LEVEL\n";
@@ -77,10 +78,48 @@ int Bindings(const Command& command) {
       command.Line("%lx [%s]:%d socket %d state %d errors %d in %lu out %lu", info.binding(),
                    ip.toString().c_str(), info.port(), info.sock(), info.state(), info.errors(),
                    info.inbytes(), info.outbytes());
+      if (!info.has_rdmaconnections()) continue;
+      command.Line("  rdma port %d connections %d in %lu out %lu", info.rdmaport(),
+                   info.rdmaconnections(), info.rdmainbytes(), info.rdmaoutbytes());
     }
     if (!reply.hasmore()) return 0;
     request.set_start(reply.start());
   }
+}
+
+int Rdma(const Command& command) {
+  RdmaDumpServerInfoRequest request;
+  RdmaDumpServerInfoResponse server;
+  RdmaListEndPointResponse list;
+  request.set_verbose(true);
+  int err = command.Call(RpcAdminServerProgramId, RdmaDumpServerInfoProc, request, &server);
+  if (!err) {
+    err = command.Call(RpcAdminServerProgramId, RdmaListEndPointProc, RdmaListEndPointRequest(),
+                       &list);
+  }
+  if (err) return err;
+  auto text = [](uint32_t ipv4) {
+    IpAddr ip;
+    ip.CopyFrom(ipv4);
+    return ip.toString();
+  };
+  command.Line("%s port %u memory %lu connects %lu disconnects %lu in %lu out %lu",
+               server.isserver() ? "server" : "client", server.rdmaport(),
+               server.memoryregionsize(), server.numconnects(), server.numdisconnects(),
+               server.bytesrecd(), server.bytessent());
+  for (const RdmaDevInfo& device : server.devinfos()) {
+    command.Line("device %u [%s] %s", device.id(), text(device.ip()).c_str(),
+                 device.has_lkey() ? "registered" : "no memory");
+  }
+  constexpr const char* kStates[] = {"disconnected",   "filling",   "connecting",
+                                     "authenticating", "connected", "unusable"};
+  for (const RdmaConnectionInfo& info : list.conninfos()) {
+    command.Line("%lx [%s]:%u -> [%s]:%u %s session %u waiters %u", info.binding(),
+                 text(info.srcip()).c_str(), info.srcport(), text(info.dstip()).c_str(),
+                 info.dstport(), info.state() < std::size(kStates) ? kStates[info.state()] : "?",
+                 info.sessionid(), info.waiters());
+  }
+  return 0;
 }
 
 int Drop(const Command& command) {
@@ -141,8 +180,8 @@ int Tracer(const Command& command) {
 
 int RunAdminCommand(FrameClient* client, std::vector<std::string> words, std::string* out) {
   constexpr std::pair<const char*, int (*)(const Command&)> kCommands[] = {
-      {"rpctrace", RpcTrace}, {"bindings", Bindings}, {"drop", Drop},
-      {"calls", Calls},       {"shutdown", Shutdown}, {"tracer", Tracer}};
+      {"rpctrace", RpcTrace}, {"bindings", Bindings}, {"drop", Drop}, {"calls", Calls},
+      {"shutdown", Shutdown}, {"tracer", Tracer},     {"rdma", Rdma}};
   Command command{client, std::move(words), out};
   for (auto [name, run] : kCommands) {
     if (command.word(0) == name) return run(command);

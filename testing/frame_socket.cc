@@ -111,7 +111,13 @@ int FrameSocket::Flush() {
   std::vector<iovec> pieces;
   pieces.reserve(out_.pieces().size());
   for (const auto& piece : out_.pieces()) {
-    pieces.push_back({const_cast<char*>(piece.bytes.get()), piece.size});
+    char* const bytes = const_cast<char*>(piece.bytes.get());
+    iovec* const last = pieces.empty() ? nullptr : &pieces.back();
+    if (last && static_cast<char*>(last->iov_base) + last->iov_len == bytes) {
+      last->iov_len += piece.size;
+    } else {
+      pieces.push_back({bytes, piece.size});
+    }
   }
   int err = 0;
   for (size_t first = 0; err == 0 && first < pieces.size();) {

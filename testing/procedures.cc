@@ -23,6 +23,7 @@ void Call::Answer() {
   delivery = {};
   ifLost = {};
   holding = {};
+  rdma = {};
 }
 
 std::function<void()> Call::Hold(std::chrono::milliseconds limit,

@@ -1,6 +1,6 @@
 #include "testing/scripted_peer.h"
 
-#include <netinet/in.h>
+#include <arpa/inet.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
@@ -12,6 +12,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
 #include "testing/frame_socket.h"
+#include "testing/rdma_listener.h"
 #include "testing/seal.h"
 #include "testing/ticket.h"
 
@@ -166,6 +167,7 @@ ScriptedPeer::ScriptedPeer(Options options)
   socklen_t size = sizeof address;
   getsockname(holder_, reinterpret_cast<sockaddr*>(&address), &size);
   options_.port = ntohs(reinterpret_cast<sockaddr_in&>(address).sin_port);  // as in sockaddr_in6
+  if (options_.rdma) rdma_ = std::make_unique<RdmaListener>(ntohl(inet_addr(ip().c_str())), id());
   if (!options_.serverKey.empty()) {
     on<AuthenticationReq, AuthenticationResp>(
         SecureServerProgramId, ChallengeResponseProc,
@@ -210,6 +212,7 @@ void ScriptedPeer::Stop() {
   if (listener >= 0) shutdown(listener, SHUT_RDWR);
   if (listener >= 0) ++stops_;
   CloseConnections();
+  if (rdma_) rdma_->Disconnect();
   std::lock_guard lock(connectionsMutex_);
   sessionKeys_.clear();
 }
@@ -258,9 +261,11 @@ void ScriptedPeer::RunConnection(Connection* connection) {
     } else {
       call.Answer();
       call.reply.key = IsHandshake(call.request) ? call.request.key : connection->sessionKey;
+      if (rdma_) rdma_->Greet(&call);
       Run(&call);
     }
     if (connection->Deliver(&call) != 0) break;
+    call.rdma = {};
   }
   for (const auto& tell : connection->unconfirmed) tell();
   connection->held.clear();

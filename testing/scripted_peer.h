@@ -11,6 +11,8 @@
 
 namespace kivo::fs::standin {
 
+class RdmaListener;
+
 class ScriptedPeer : public Procedures {
  public:
   struct Options {
@@ -19,6 +21,7 @@ class ScriptedPeer : public Procedures {
     std::string serverKey = {};  // makes it a server of a secure cluster; opens its tickets
     int server = 0;              // tells servers that share procedures apart
     Procedures* others = nullptr;
+    bool rdma = false;  // listens for RDMA too; `ip` is then a device's (testing/rdma_network.h)
   };
 
   ScriptedPeer() : ScriptedPeer(Options()) {}
@@ -27,6 +30,9 @@ class ScriptedPeer : public Procedures {
 
   const std::string& ip() const { return options_.ip; }
   uint16_t port() const { return options_.port; }
+  // As wide as real ones, and no two alike on this host.
+  uint64_t id() const { return (uint64_t{1} << 40) + port(); }
+  RdmaListener* rdma() { return rdma_.get(); }
 
   int connections() const { return connectionCount_; }  // accepted so far
 
@@ -49,6 +55,7 @@ class ScriptedPeer : public Procedures {
 
   Options options_;
   int holder_ = -1;  // keeps the port while nobody listens
+  std::unique_ptr<RdmaListener> rdma_;
   std::atomic<int> listener_{-1};
   std::thread acceptor_;
   std::atomic<int> connectionCount_{0};

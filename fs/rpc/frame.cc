@@ -69,13 +69,13 @@ uint8_t ComputeXor(std::span<const uint8_t> bytes) {
     memcpy(&word, &bytes[i], 8);
     words ^= word;
   }
-  if (bytes.size() & 4) {
-    uint32_t word;
-    memcpy(&word, &bytes[i], 4);
-    words ^= word;
-    i += 4;
+  if (const size_t rest = bytes.size() - i; i > 0 && rest > 0) {  // the last word, less what is in
+    uint64_t word;
+    memcpy(&word, &bytes[bytes.size() - 8], 8);
+    words ^= word >> 8 * (8 - rest);
+  } else {
+    for (; i < bytes.size(); i++) words ^= bytes[i];
   }
-  for (; i < bytes.size(); i++) words ^= bytes[i];
   words ^= words >> 32;
   words ^= words >> 16;
   words ^= words >> 8;

@@ -5,11 +5,13 @@
 
 #include <sys/uio.h>
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
 
 #include "fs/common/callback.h"
+#include "fs/common/export.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace kivo::fs {
@@ -38,6 +40,20 @@ struct RdmaEPInfo {
   int connected = 0;
   uint64_t inBytes = 0;
   uint64_t outBytes = 0;
+};
+
+// What the engine sees of a peer's end point. Binding and transport share it, and either may keep
+// it longer.
+struct RdmaEndPointBase {
+  static constexpr uint32_t kRepeats = 16;  // of new access information, after its first header
+
+  bool HasAccessInfo() const { return repeats || sendAccessInfo.load(std::memory_order_relaxed); }
+
+  std::atomic<uint32_t> sendAccessInfo = 0;  // not 0: there is news that no header has carried
+  uint32_t repeats = 0;                      // headers that are to repeat it; the module thread's
+  std::atomic<uint32_t> disconnects = 0;     // after each, a TCP connection may try RDMA again
+  std::atomic<uint64_t> inBytes = 0;
+  std::atomic<uint64_t> outBytes = 0;
 };
 
 // The engine calls the entries on the binding's module thread, and holds no lock then. A Connection
@@ -83,9 +99,12 @@ struct RdmaHelper {
   void (*OncSendRdmaErrReplyFunc)(void* recvRdmaWA) = nullptr;
 
   bool isRdmaLibrariesLoaded = false;
+
+  // Calls `done` once the disconnects that were asked for before have taken effect.
+  void (*AwaitRdmaDisconnectFunc)(RpcBinding* binding, CallbackFunc done, void* arg) = nullptr;
 };
 
 extern RdmaHelper RdmaDefaultHelper;
-extern RdmaHelper* const g_RdmaHelper;  // the one above
+KIVO_EXPORT extern RdmaHelper* const g_RdmaHelper;  // the one above
 
 }  // namespace kivo::fs

@@ -3,6 +3,8 @@
 #include <unistd.h>
 
 #include "fs/proto/common.pb.h"
+#include "fs/rpc/rdma_helper.h"
+#include "fs/rpc/rpc_admin_wa.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_server.h"
 #include "fs/rpc/rpc_trace.h"
@@ -35,6 +37,26 @@ IpAddr HostOf(const Request& request) {
   return host;
 }
 
+// Has an entry of the RDMA table fill that reply of the work area, and sends it. False when the
+// request does not parse.
+template <auto kRequest, auto kReply>
+bool AskRdma(decltype(RdmaHelper::DumpServerInfoFunc) collect, RpcBinding* r, RpcCallContext* ctx) {
+  auto answer = [](void* arg, int status) {
+    auto* wa = static_cast<RpcAdminWA*>(arg);
+    (wa->*kReply).set_status(status);
+    auto sent = [](void* wa, int) { delete static_cast<RpcAdminWA*>(wa); };
+    wa->r->SendReply(wa->ctx, &(wa->*kReply), sent, wa, &wa->rpcWA);
+  };
+  auto* wa = new RpcAdminWA{.r = r, .ctx = ctx};
+  const bool parsed = (wa->*kRequest).ParseFromArray(ctx->message().data(), ctx->message().size());
+  if (parsed && collect) {
+    collect(wa, answer, wa, &wa->rpcWA);
+  } else {
+    answer(wa, parsed ? EOPNOTSUPP : EINVAL);
+  }
+  return parsed;
+}
+
 }  // namespace
 
 const ProtoService::Procedure RpcAdminServer::kProcedures[] = {
@@ -43,8 +65,8 @@ const ProtoService::Procedure RpcAdminServer::kProcedures[] = {
     {RemoveIpFromBindingProc, Serve<&RpcAdminServer::RemoveBinding>},
     {QueryContextProc, Serve<&RpcAdminServer::QueryContexts>},
     {RpcShutdownProc, Serve<&RpcAdminServer::Shutdown>},
-    {RdmaDumpServerInfoProc, Serve<&RpcAdminServer::RdmaDumpServerInfo>},
-    {RdmaListEndPointProc, Serve<&RpcAdminServer::RdmaListEndPoint>},
+    {RdmaDumpServerInfoProc, RdmaDumpServerInfoServe},
+    {RdmaListEndPointProc, RdmaListEndPointServe},
 };
 
 RpcAdminServer::RpcAdminServer(RpcBindingInstance* module)
@@ -132,15 +154,16 @@ void RpcAdminServer::ReplySent(uint16_t procedureId, int status) {
   _exit(0);
 }
 
-// The process has no RDMA transport.
-int RpcAdminServer::RdmaDumpServerInfo(const RdmaDumpServerInfoRequest&,
-                                       RdmaDumpServerInfoResponse*, RpcBinding*, RpcCallContext*) {
-  return EOPNOTSUPP;
+void RpcAdminServer::RdmaDumpServerInfoServe(ProtoService*, RpcBinding* r, RpcCallContext* ctx) {
+  AskRdma<&RpcAdminWA::rdmaDumpServerInfoReq, &RpcAdminWA::rdmaDumpServerInfoResp>(
+      g_RdmaHelper->DumpServerInfoFunc, r, ctx);
 }
 
-int RpcAdminServer::RdmaListEndPoint(const RdmaListEndPointRequest&, RdmaListEndPointResponse*,
-                                     RpcBinding*, RpcCallContext*) {
-  return EOPNOTSUPP;
+void RpcAdminServer::RdmaListEndPointServe(ProtoService*, RpcBinding* r, RpcCallContext* ctx) {
+  if (!AskRdma<&RpcAdminWA::rdmaListEndPointReq, &RpcAdminWA::rdmaListEndPointResp>(
+          g_RdmaHelper->ListEndPointFunc, r, ctx)) {
+    RPC_TRACE(1, "rpcadmin: Unable to parse rdma list end point proc request");
+  }
 }
 
 }  // namespace kivo::fs

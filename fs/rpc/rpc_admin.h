@@ -12,10 +12,6 @@ class QueryBindingsRequest;
 class QueryBindingsResponse;
 class QueryContextsRequest;
 class QueryContextsResponse;
-class RdmaDumpServerInfoRequest;
-class RdmaDumpServerInfoResponse;
-class RdmaListEndPointRequest;
-class RdmaListEndPointResponse;
 class RemoveBindingRequest;
 class RemoveBindingResponse;
 class RpcBindingInstance;
@@ -40,10 +36,9 @@ class RpcAdminServer final : public ProtoService {
                     RpcBinding* r, RpcCallContext* ctx);
   int Shutdown(const RpcShutdownRequest& request, RpcShutdownResponse* reply, RpcBinding* r,
                RpcCallContext* ctx);
-  int RdmaDumpServerInfo(const RdmaDumpServerInfoRequest& request,
-                         RdmaDumpServerInfoResponse* reply, RpcBinding* r, RpcCallContext* ctx);
-  int RdmaListEndPoint(const RdmaListEndPointRequest& request, RdmaListEndPointResponse* reply,
-                       RpcBinding* r, RpcCallContext* ctx);
+  // These two answer once the RDMA transport has filled in the reply.
+  static void RdmaDumpServerInfoServe(ProtoService* self, RpcBinding* r, RpcCallContext* ctx);
+  static void RdmaListEndPointServe(ProtoService* self, RpcBinding* r, RpcCallContext* ctx);
 
   void NotServed(uint16_t procedureId) override;
   void NotParsed(uint16_t procedureId) override;

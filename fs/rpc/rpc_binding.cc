@@ -3,6 +3,7 @@
 #include "fs/rpc/rpc_binding.h"
 
 #include "fs/proto/security.pb.h"
+#include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_context.h"
@@ -84,9 +85,13 @@ void RpcBinding::GetData(RpcCallContext* context, std::span<const iovec> buffers
 }
 
 void RpcBinding::GetData(RpcCallContext* context, std::span<const iovec> buffers,
-                         std::span<const iovec> /*remote*/, CallbackFunc dataRecd, void* arg,
+                         std::span<const iovec> remote, CallbackFunc dataRecd, void* arg,
                          RpcWorkArea* wa) {
-  GetData(context, buffers, dataRecd, arg, wa);
+  if (!context->hasRdmaPayload()) return GetData(context, buffers, dataRecd, arg, wa);
+  if (buffers.empty()) return dataRecd(arg, 0);
+  if (buffers.size() != remote.size()) return dataRecd(arg, EINVAL);
+  if (!g_RdmaHelper->RdmaReadFunc) return dataRecd(arg, EOPNOTSUPP);
+  g_RdmaHelper->RdmaReadFunc({this, context->peerIp_}, buffers, remote, dataRecd, arg);
 }
 
 uint32_t RpcBinding::GetGetdataLen(const RpcCallContext* context) { return context->dataLen_; }
@@ -167,6 +172,7 @@ void RpcBinding::CloseBinding(CallbackFunc done, void* arg, RpcWorkArea* wa) {
 
 // ---- Who is there
 
+int RpcBinding::iid() const { return module_.server().iid_; }
 int RpcBinding::moduleIdx() const { return module_.server().moduleIdx_; }
 
 bool RpcBinding::GetPeer(IpAddr* ip, uint16_t* port) const {

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 
@@ -19,7 +20,8 @@ class RpcBindingInstance;
 class RpcBindingRequest;
 class RpcCallContext;
 class RpcWorkArea;
-struct BlacklistedAe;  // security.h
+struct BlacklistedAe;     // security.h
+struct RdmaEndPointBase;  // rdma_helper.h
 
 // One peer: a server that this process calls, or a client that called it, with up to 16 addresses
 // and a connection to each. Connections open with the first call, and again after they failed.
@@ -72,6 +74,7 @@ class RpcBinding {
   uint16_t port() const { return port_; }
   uint64_t peerId() const { return peerId_; }  // the server's id, 0 when it has none
   uint32_t flags() const { return flags_.load(std::memory_order_relaxed); }
+  int iid() const;
   int moduleIdx() const;
   bool secure() const { return secure_; }
   // Whether the peer runs on this host, reached at an address of the host itself.
@@ -145,8 +148,15 @@ class RpcBinding {
   // The first port that is told stays. The transport learns of the peer's addresses then.
   void SetRdmaPort(uint16_t rdmaPort);
   uint16_t rdmaPort() const { return rdmaPort_.load(std::memory_order_relaxed); }
-  // Has the transport close all its connections to the peer, and open them again.
-  void RefreshRdmaConnections();
+  // Has the transport close all its connections to the peer, and open them again. down(arg, 0) runs
+  // on a thread of the library once nothing can travel over the old ones any more.
+  void RefreshRdmaConnections(CallbackFunc down = nullptr, void* arg = nullptr);
+  // For the admin program: the peer has written so much into this process's memory, or read it.
+  void CountRdmaBytes(uint64_t in, uint64_t out);
+
+  // Null until the transport has given it one: once, on the module's thread.
+  RdmaEndPointBase* rdmaEndPoint() const { return rdmaEndPoint_.load(std::memory_order_acquire); }
+  void SetRdmaEndPoint(std::shared_ptr<RdmaEndPointBase> endPoint);
 
   // A new binding for an ONC client that has connected by RDMA; null when the module does not run.
   // Waits for the module's thread. The client's calls are handed in under `sockfd`, which is only a
@@ -199,6 +209,8 @@ class RpcBinding {
   std::atomic<uint32_t> flags_ = 0;
   std::atomic<uint16_t> cookie_ = 0;
   std::atomic<uint16_t> rdmaPort_ = 0;
+  std::atomic<RdmaEndPointBase*> rdmaEndPoint_ = nullptr;
+  std::shared_ptr<RdmaEndPointBase> keptEndPoint_;
 };
 
 }  // namespace kivo::fs

@@ -185,7 +185,7 @@ std::string RpcBindingInstance::WhoIAm(const RpcPeer& peer) const {
   }
   header.set_port(local ? peer.listenPort_ : peer.extListenPort_);
   header.set_myid(server_.hostId_);
-  header.set_rdmaport(0);
+  header.set_rdmaport(server_.rdmaPort_);
   return header.SerializePartialAsString();
 }
 

@@ -103,6 +103,7 @@ class RpcBindingInstance {
   RpcPeer* CreateAnonRdmaOnc(uint32_t key, const IpAddr& ip, uint16_t listenPort,
                              uint16_t peerPort);
   void CloseRdmaOnc(RpcPeer* peer);
+  void CloseRdmaOnc(uint32_t key);
 
   // For the admin program. A host without an address means all of them.
   void QueryBindings(const IpAddr& host, bool verbose, bool clearErrors,

@@ -91,6 +91,7 @@ struct RpcStartOptions {
   const char* processName = nullptr;  // names the threads; null: what the calling thread is named
   const char* clusterName = nullptr;  // the process's own cluster, null when it has none
   uint16_t port = 0;                  // to listen on, 0 for any
+  uint16_t rdmaPort = 0;              // module 0 accepts RDMA connections there, 0 for none
   bool isClient = false;              // connections leave from a port that the module keeps
   bool forceDisableVmSplice = false;  // bulk data is always copied into sockets
   bool populateHostNames = false;     // look up the names of the host's addresses

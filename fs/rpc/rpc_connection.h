@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -72,6 +73,7 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   }
 
   void Describe(RpcConnectionInfo* info) const;
+  bool rdmaConnectTried() const;
   int socket() const { return socket_.get(); }
   // Whether the peer knows by now whose connection this is, and with which key it is read.
   bool IsIntroduced() const { return sentRequest_ || knowPeerId_; }
@@ -149,6 +151,12 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   [[nodiscard]] int ReplyArrived(const Frame& frame, const RpcHeader& header);
   [[nodiscard]] int Refuse(int err);
 
+  // RDMA (rpc_rdma_peer.cc). The first call that could use it has a connection opened; headers
+  // carry what it takes to reach the sender's memory.
+  bool CanRdmaConnect(const RpcWorkArea& wa);
+  void AddRdmaAccessInfo(const RpcWorkArea& wa, RpcHeader* header);
+  void TakeRdmaAccessInfo(const RpcHeader& header);
+
   // Checking and opening frames (rpc_validate.cc). The error closes the connection, but for those
   // of a ticket, which the peer is told.
   [[nodiscard]] int ValidateRpcHeader(Frame* frame, RpcHeader* header);
@@ -192,6 +200,7 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   uint16_t seenReplies_ = 0;
   bool settled_ = false;
   uint32_t peerCapabilities_ = 0;
+  std::optional<uint32_t> rdmaConnectTried_;  // after how many disconnects of the end point
 
   uint32_t peerConnId_ = 0;  // what the peer's requests carry
   bool knowPeerId_ = false;

@@ -53,6 +53,9 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
 
   int sock() const { return sock_; }  // that it came on, which may have closed since; else -1
 
+  // The caller has left the bulk data in his memory, for RpcBinding::GetData to read by RDMA.
+  bool hasRdmaPayload() const { return state_ == WaitingForRdmaDataRead; }
+
   // ---- Of an ONC call that came by RDMA; else null and 0. The reply is put into the transport's
   // buffer, behind the room for the transport's header.
 
@@ -75,8 +78,9 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
     HaveRequest = 10,         // without bulk data, or with all of it at hand
     WaitingForDataRead = 12,  // bulk data waits on the connection
     ReadingData = 15,
-    HaveONCHeader = 20,  // by RDMA
-    HaveONCPacket = 21,  // as HaveRequest
+    HaveONCHeader = 20,           // by RDMA
+    HaveONCPacket = 21,           // as HaveRequest
+    WaitingForRdmaDataRead = 28,  // bulk data waits in the caller's memory
   };
 
   // Writes into the header of the answer what the caller knows its call by.

@@ -7,6 +7,7 @@
 
 #include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
+#include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connect.h"
 #include "fs/rpc/rpc_connection.h"
@@ -217,6 +218,7 @@ void RpcBindingInstance::Forget(RpcPeer* peer, const IpAddr& ip) {
 }
 
 void RpcBindingInstance::RemoveIP(RpcPeer* peer, const IpAddr& ip) {
+  peer->TellRdma(g_RdmaHelper->RemoveRdmaConnectionFunc, ip);
   std::lock_guard lock(wkBindingMtx);
   std::erase_if(peer->addresses_, [&](const IpAddr& other) { return other.Equals(ip); });
   Forget(peer, ip);
@@ -366,7 +368,11 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
       }
       continue;  // the binding may have gone with them
     }
-    if (peer->connections_.size() < RpcBinding::MaxIps) return peer;
+    if (peer->connections_.size() < RpcBinding::MaxIps) {
+      peer->TellRdma(g_RdmaHelper->AddRdmaConnectionFunc);  // it may have more addresses now
+      peer->SetRdmaPort(static_cast<uint16_t>(header.rdmaport()));
+      return peer;
+    }
     RPC_LOG(
         "Dropping connection as there are too many connection in BindingIt might be a case of "
         "duplicate Ips or slow connections");
@@ -381,10 +387,13 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
 // ---- Clients that have gone
 
 void RpcBindingInstance::SetUnusable(RpcPeer* peer) {
-  std::lock_guard lock(wkBindingMtx);
+  std::unique_lock lock(wkBindingMtx);
   if (!peer->anon_) return;  // somebody has come to know it by name
   for (const IpAddr& ip : peer->addresses_) Forget(peer, ip);
   peer->connectState_ = RpcPeer::Unusable;
+  lock.unlock();
+  peer->TellRdma(g_RdmaHelper->RemoveRdmaConnectionFunc);
+  lock.lock();
   RecycleUnusables();
   if (peer->served_) {
     unusable_.push_back({RpcPeer::Clock::now(), peer});

@@ -6,6 +6,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/trace/stats.h"
 #include "fs/proto/security.pb.h"
+#include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connect.h"
 #include "fs/rpc/rpc_connection.h"
@@ -84,6 +85,7 @@ int RpcPeer::Connect() {
         GetPeerSockAddr().c_str(), err);
   }
   for (const IpAddr& ip : addresses) {
+    TellRdma(g_RdmaHelper->AddRdmaConnectionFunc, ip);
     UniqueFd socket;
     err = ConnectTo(module_.server(), ip, port_, &socket);
     RPC_TRACE(3, "Connect to peer [%s]:%u, binding %p sock %d, err %d", ip.toString().c_str(),
@@ -188,6 +190,7 @@ void RpcPeer::CloseBindingInRpc(RpcWorkArea* wa) {
 void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
   if (err) errors_++;
   SetRpcDebugState();
+  TellRdma(g_RdmaHelper->RdmaDisconnectFunc, closed->ip_);
   calls_.TakeIf([&](RpcWorkArea* wa) {
     if (wa->conn != closed) return false;
     module_.Complete(wa, err);

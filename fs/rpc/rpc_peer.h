@@ -112,8 +112,10 @@ class RpcPeer final : public RpcBinding,
   void ReleaseResourcesInternal(RpcWorkArea* wa);
   void CloseIncomingConnectionCB(RpcWorkArea* wa);
 
-  // Calls an entry of the RDMA table, if it is there, for each address.
+  // Calls an entry of the RDMA table, if it is there and the peer has an RDMA port: for each
+  // address, or for one.
   void TellRdma(void (*hook)(const Connection&));
+  void TellRdma(void (*hook)(const Connection&), const IpAddr& ip);
 
   // Takes over a connection that the peer opened.
   void Adopt(std::unique_ptr<RpcConnection> conn);

@@ -59,6 +59,7 @@ void RpcPeer::Describe(bool verbose, QueryBindingsResponse* reply) {
     info->set_inbytes(inBytes_);
     info->set_outbytes(outBytes_);
     info->set_rdmaport(rdmaPort());
+    info->set_rdmaconnecttried(conn && conn->rdmaConnectTried());
     if (hasEndPoint) {
       info->set_rdmaconnections(rdma.connected);
       info->set_rdmainbytes(rdma.inBytes);

@@ -3,11 +3,15 @@
 #include <cerrno>
 #include <future>
 
+#include "fs/proto/common.pb.h"
 #include "fs/rpc/onc_call.h"
+#include "fs/rpc/rdma.pb.h"
 #include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_server.h"
 #include "fs/rpc/rpc_trace.h"
+#include "fs/rpc/rpcheader.pb.h"
 
 namespace kivo::fs {
 
@@ -15,8 +19,23 @@ constinit RdmaHelper RdmaDefaultHelper;
 RdmaHelper* const g_RdmaHelper = &RdmaDefaultHelper;
 
 void RpcPeer::TellRdma(void (*hook)(const Connection&)) {
-  if (!hook) return;
+  if (!hook || !rdmaPort()) return;
   for (const IpAddr& ip : Addresses()) hook({this, ip});
+}
+
+void RpcPeer::TellRdma(void (*hook)(const Connection&), const IpAddr& ip) {
+  if (rdmaPort() && hook) hook({this, ip});
+}
+
+void RpcBinding::SetRdmaEndPoint(std::shared_ptr<RdmaEndPointBase> endPoint) {
+  keptEndPoint_ = std::move(endPoint);
+  rdmaEndPoint_.store(keptEndPoint_.get(), std::memory_order_release);
+}
+
+void RpcBinding::CountRdmaBytes(uint64_t in, uint64_t out) {
+  RdmaEndPointBase* ep = rdmaEndPoint();
+  if (ep && in) ep->inBytes.fetch_add(in, std::memory_order_relaxed);
+  if (ep && out) ep->outBytes.fetch_add(out, std::memory_order_relaxed);
 }
 
 void RpcBinding::SetRdmaPort(uint16_t rdmaPort) {
@@ -29,14 +48,68 @@ void RpcBinding::SetRdmaPort(uint16_t rdmaPort) {
   module_.Post([peer] { peer->TellRdma(g_RdmaHelper->AddRdmaConnectionFunc); });
 }
 
-void RpcBinding::RefreshRdmaConnections() {
-  module_.Post([peer = static_cast<RpcPeer*>(this)] {
+void RpcBinding::RefreshRdmaConnections(CallbackFunc down, void* arg) {
+  module_.Post([peer = static_cast<RpcPeer*>(this), down, arg] {
     peer->TellRdma(g_RdmaHelper->RdmaDisconnectFunc);
+    const auto await = g_RdmaHelper->AwaitRdmaDisconnectFunc;
+    if (down) await ? await(peer, down, arg) : down(arg, 0);
     peer->TellRdma(g_RdmaHelper->RdmaConnectFunc);
   });
 }
 
+// ---- Connections
+
+bool RpcConnection::rdmaConnectTried() const {
+  const RdmaEndPointBase* ep = peer_->rdmaEndPoint();
+  return ep && rdmaConnectTried_ == ep->disconnects.load(std::memory_order_relaxed);
+}
+
+bool RpcConnection::CanRdmaConnect(const RpcWorkArea& wa) {
+  constexpr uint16_t kFileRead = 122, kFileWrite = 123, kTestProgram = 1234;
+  const bool movesData = wa.programId == kTestProgram ||
+                         (wa.programId == FileServerProgramId &&
+                          (wa.procedureId == kFileRead || wa.procedureId == kFileWrite));
+  // The end point may come a moment after the port: the one try is not spent before.
+  const RdmaEndPointBase* ep = peer_->rdmaEndPoint();
+  if (wa.isReply_ || !settled_ || !movesData || !ep || rdmaConnectTried()) return false;
+  rdmaConnectTried_ = ep->disconnects.load(std::memory_order_relaxed);
+  return true;
+}
+
+// Keys to memory go to nobody who has yet to authenticate, and come from nobody.
+void RpcConnection::AddRdmaAccessInfo(const RpcWorkArea& wa, RpcHeader* header) {
+  if (connectState_ != RpcPeer::Connected || wa.encryptMsg_ != peer_->secure()) return;
+  RdmaAccessInfo info;
+  if (g_RdmaHelper->GetRdmaAccessInfoFunc) g_RdmaHelper->GetRdmaAccessInfoFunc(peer_, &info);
+  if (info.ByteSizeLong() == 0) return;
+  info.SerializeToString(header->mutable_rdmaaccessinfo());
+  const size_t seal = wa.encryptMsg_ ? 32 : 0;
+  if (header->ByteSizeLong() + peer_->whoIAm().size() + seal < FramePrefix::kMaxHeader) return;
+  header->clear_rdmaaccessinfo();
+  peer_->rdmaEndPoint()->repeats = RdmaEndPointBase::kRepeats;  // a later header may have room
+}
+
+void RpcConnection::TakeRdmaAccessInfo(const RpcHeader& header) {
+  if (connectState_ != RpcPeer::Connected || !g_RdmaHelper->SetRdmaAccessInfoFunc) return;
+  RdmaAccessInfo info;
+  if (info.ParseFromString(header.rdmaaccessinfo()))
+    g_RdmaHelper->SetRdmaAccessInfoFunc(peer_, info);
+}
+
 // ---- ONC clients
+
+void RpcServer::OpenRdmaOnc(uint32_t sock, uint32_t ipv4, uint16_t listenPort, uint16_t peerPort,
+                            std::shared_ptr<RdmaEndPointBase> endPoint) {
+  RpcBindingInstance::Get(iid_, moduleIdx_)->Post([=, this] {
+    RpcBinding::CreateAnonRdmaOnc(sock, ipv4, listenPort, peerPort, moduleIdx_, iid_)
+        .binding->SetRdmaEndPoint(endPoint);
+  });
+}
+
+void RpcServer::CloseRdmaOnc(uint32_t sock) {
+  RpcBindingInstance* module = RpcBindingInstance::Get(iid_, moduleIdx_);
+  module->Post([=] { module->CloseRdmaOnc(sock); });
+}
 
 RpcBinding::Connection RpcBinding::CreateAnonRdmaOnc(uint32_t sockfd, const IpAddr& ip,
                                                      uint16_t listenPort, uint16_t peerPort,
@@ -61,7 +134,7 @@ RpcBinding::Connection RpcBinding::CreateAnonRdmaOnc(uint32_t sockfd, uint32_t i
 
 RpcPeer* RpcBindingInstance::CreateAnonRdmaOnc(uint32_t key, const IpAddr& ip, uint16_t listenPort,
                                                uint16_t peerPort) {
-  if (auto earlier = rdmaOnc_.find(key); earlier != rdmaOnc_.end()) CloseRdmaOnc(earlier->second);
+  CloseRdmaOnc(key);
   RpcPeer* peer = NewAnon(ip, listenPort, peerPort, true);
   peer->rdmaKey_ = key;
   peer->rdmaPort_ = peerPort;
@@ -69,6 +142,10 @@ RpcPeer* RpcBindingInstance::CreateAnonRdmaOnc(uint32_t key, const IpAddr& ip, u
   peer->epoch_ = NextEpoch();
   peer->connectState_ = RpcPeer::Connected;
   return rdmaOnc_[key] = peer;
+}
+
+void RpcBindingInstance::CloseRdmaOnc(uint32_t key) {
+  if (auto client = rdmaOnc_.find(key); client != rdmaOnc_.end()) CloseRdmaOnc(client->second);
 }
 
 void RpcBindingInstance::CloseRdmaOnc(RpcPeer* peer) {

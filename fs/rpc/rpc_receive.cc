@@ -216,6 +216,7 @@ int RpcConnection::FrameArrived(Frame* frame) {
     return EREMOTE;
   }
   if (int err = ValidateRequest(frame, header)) return err;
+  if (header.has_rdmaaccessinfo()) TakeRdmaAccessInfo(header);
   peer_->inBytes_ += frame->message.size() + dataLeft_;
   RpcStats& stats = StatsOf(module_.server().iid_).rpc;
   stats.bytesRecd += frame->prefix.total + 4;
@@ -253,6 +254,7 @@ void RpcConnection::RequestArrived(const Frame& frame, const RpcHeader& header,
   call->peerEpoch_ = header.epoch();
   call->capabilities_ = header.capabilities();
   call->doNotTimeout_ = header.donottimeout();
+  if (header.hasrdmapayload() && !dataLeft_) call->state_ = RpcCallContext::WaitingForRdmaDataRead;
   call->isAuthRequest_ = frame.isAuthRequest;
   call->knowsSessionKey_ = frame.knowsSessionKey;
   // The handshake comes with its ticket; later calls go by the one that it has shown.

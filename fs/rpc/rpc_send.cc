@@ -9,6 +9,7 @@
 #include "fs/common/security/security.h"
 #include "fs/common/trace/stats.h"
 #include "fs/proto/security.pb.h"
+#include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_offload.h"
@@ -105,6 +106,7 @@ void RpcConnection::Sent(RpcWorkArea* wa) {
   RPC_TRACE(3, "%s ip [%s]:%u proc %d.%d seq %lu callId %u connid %u sock %d",
             wa->isReply_ ? "<ReplySent" : "<RequestSent", ip_.toString().c_str(), peer_->port(),
             wa->programId, wa->procedureId, wa->seqNo, wa->callId, wa->connId, socket_.get());
+  if (peer_->rdmaPort() && CanRdmaConnect(*wa)) peer_->TellRdma(g_RdmaHelper->RdmaConnectFunc, ip_);
   if (wa->isReply_) {
     module_.Complete(wa, 0);
   } else if (wa->responseReceived_) {
@@ -150,6 +152,9 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   }
   header.set_flags(flags);
   if (!settled_) header.set_capabilities(kTakesPlain);
+  if (const RdmaEndPointBase* ep = peer_->rdmaEndPoint(); ep && ep->HasAccessInfo()) {
+    AddRdmaAccessInfo(*wa, &header);
+  }
 
   // The message: a protobuf message, one that came serialized, or a single data buffer.
   std::span<const uint8_t> serialized = wa->serializedMsg;

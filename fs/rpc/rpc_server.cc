@@ -203,7 +203,7 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
   return 0;
 }
 
-int RpcServer::ListenOn(uint16_t port) {
+int RpcServer::ListenOn(uint16_t port, uint16_t rdmaPort) {
   if (listeners_.size() == MaxPorts) return -E2BIG;
   if (addresses_.empty()) {
     RPC_LOG("No IPs found on the machine");
@@ -217,8 +217,16 @@ int RpcServer::ListenOn(uint16_t port) {
     listenPort_ = port;
     OpenConnections(this);
     g_Server[iid_][moduleIdx_] = this;
+    StartRdmaServer({.rdmaPort = rdmaPort, .rpcPort = port});
   }
   return port;
+}
+
+void RpcServer::StartRdmaServer(const rpc_rdma_attrs& attrs) {
+  if (!g_RdmaHelper->InitRdmaServerFunc) return;
+  std::vector<uint32_t> ips;
+  for (const IpAddr& ip : addresses_.GetLocalIpAddresses(IPV4)) ips.push_back(ip.ipv4());
+  g_RdmaHelper->InitRdmaServerFunc(iid_, moduleIdx_, hostId_, ips, attrs);
 }
 
 int RpcServer::ListenONC(uint16_t port, uint16_t rdmaPort) {
@@ -226,18 +234,15 @@ int RpcServer::ListenONC(uint16_t port, uint16_t rdmaPort) {
   return RpcThr::RunOnModule(moduleIdx_, [&]() -> int {
     auto listener = std::make_unique<Listener>(this, PT_ONC);
     if (int err = listener->Open(port)) return -err;
-    if (rdmaPort && g_RdmaHelper->InitRdmaServerFunc) {
-      std::vector<uint32_t> ips;
-      for (const IpAddr& ip : addresses_.GetLocalIpAddresses(IPV4)) ips.push_back(ip.ipv4());
-      g_RdmaHelper->InitRdmaServerFunc(iid_, moduleIdx_, hostId_, ips,
-                                       {.port_type = PT_ONC,
-                                        .rdmaPort = rdmaPort,
-                                        .rpcPort = port,
-                                        .sq_depth = 512,
-                                        .max_send_sge = 16,
-                                        .rq_depth = 128,
-                                        .max_recv_sge = 16,
-                                        .credits = 128});
+    if (rdmaPort) {
+      StartRdmaServer({.port_type = PT_ONC,
+                       .rdmaPort = rdmaPort,
+                       .rpcPort = port,
+                       .sq_depth = 512,
+                       .max_send_sge = 16,
+                       .rq_depth = 128,
+                       .max_recv_sge = 16,
+                       .credits = 128});
     }
     return oncListeners_.emplace_back(std::move(listener))->port();
   });

@@ -24,6 +24,9 @@
 
 namespace kivo::fs {
 
+struct RdmaEndPointBase;
+struct rpc_rdma_attrs;
+
 inline constexpr int MAX_RPC_THREADS_PER_INSTANCE = 4;
 
 class RpcServer {
@@ -38,8 +41,9 @@ class RpcServer {
   // peers, 0 lets one be made.
   [[nodiscard]] int RpcServerInit(const char* clusterName, bool populateHostNames, uint64_t hostId);
   // Returns the port, which is the system's choice for port 0, or a negative error. With its first
-  // port the module becomes usable.
-  int ListenOn(uint16_t port);
+  // port the module becomes usable, and gets its RDMA server if the transport is loaded: one that
+  // only connects out for an `rdmaPort` of 0.
+  int ListenOn(uint16_t port, uint16_t rdmaPort = 0);
   // Keeps a port of this host for the module's outgoing connections. Tries again every second.
   void BindToEphemeralPort(int attempts = 20);
   [[noreturn]] void Run();
@@ -68,6 +72,12 @@ class RpcServer {
   void AcceptONCRequestsOnlyFrom(const char* subnetStr, CallbackFunc cb, void* cbarg);
   bool AcceptsONCFrom(const IpAddr& ip) const;
 
+  // RpcBinding::CreateAnonRdmaOnc for who must not wait, and the end of that binding. Both take
+  // effect in order with the calls that the same thread hands in.
+  void OpenRdmaOnc(uint32_t sock, uint32_t ipv4, uint16_t listenPort, uint16_t peerPort,
+                   std::shared_ptr<RdmaEndPointBase> endPoint);
+  void CloseRdmaOnc(uint32_t sock);
+
   // The RDMA transport hands in a call of the client that it has named `sock`
   // (RpcBinding::CreateAnonRdmaOnc). After 0 record and buffers are the call's, until one of the
   // table's two replies. After -1, for what is no call of a served program, they are still its own.
@@ -92,6 +102,9 @@ class RpcServer {
   // The port that outgoing connections are to leave from, 0 for any.
   uint16_t clientBindPort() const { return clientBindPort_.load(std::memory_order_relaxed); }
 
+  // What peers are told, 0 without RDMA. The transport sets it while the module starts.
+  uint16_t rdmaPort_ = 0;
+
   // The rest is set by RpcServerInit and then only read.
   const int iid_;
   const int moduleIdx_;
@@ -112,6 +125,8 @@ class RpcServer {
   class Listener;
   class UdpSink;
   struct ProgramEntry;
+
+  void StartRdmaServer(const rpc_rdma_attrs& attrs);
 
   std::vector<Subnet> whiteList_;
   std::vector<std::unique_ptr<Listener>> listeners_;

@@ -51,7 +51,7 @@ void ServerThread(const RpcStartOptions& options, int serverIdx, std::promise<in
   if (options.whiteList) server->InitWhiteList(options.whiteList);
   int port =
       -server->RpcServerInit(options.clusterName, options.populateHostNames, options.myHostId);
-  if (port == 0) port = server->ListenOn(options.port);
+  if (port == 0) port = server->ListenOn(options.port, serverIdx == 0 ? options.rdmaPort : 0);
   if (port <= 0) {
     server.reset();
     return started->set_value(port);

@@ -379,7 +379,7 @@ extern const char* gni_ClusterName;
 
 int32_t pelq_put_create_brask(const byte_t* row, size_t row_len, pelq_put_t* put);
 int32_t pelq_delete_create_brask(const byte_t* row, size_t row_len, pelq_delete_t* del);
-/* The index then appends a version to the row's key. EINVAL for a put that is not the index's. */
+/* The index then appends a version to the row's key. A put that is not the index's ignores it. */
 int32_t pelq_put_set_generate_versionid(pelq_put_t put, bool generate);
 int32_t pelq_put_set_minsnapid(pelq_put_t put, uint64_t min_snap_id);
 int32_t pelq_admin_table_set_as_olt(pelq_admin_t admin, const char* name_space, const char* table);

@@ -528,6 +528,8 @@ int rename_async_ll_secondary(hdfsFS fs, FuseFid* spFid, FuseFid* dpFid, FuseCre
                               CallbackFunc cb, void* cbArg, void* wa);
 int pathwalk_async(hdfsFS fs, const char* name, int resolve_symlink, pathwalk_resp_t* out,
                    FuseCreds* creds, CallbackFunc cb, void* cbArg, void* wa);
+int tierop_async_ll(hdfsFS fs, FuseFid* fid, const char* file, const char* cmd, FuseCreds* creds,
+                    CallbackFunc cb, void* cbArg, void* wa);
 int get_diskstatus_async(hdfsFS fs, uint64_t* cap, uint64_t* used, FuseCreds* creds,
                          CallbackFunc cb, void* cbArg, void* wa);
 int fuseAsyncRegister(hdfsFS fs, const char* fusemnt, uint64_t* fsId, int* shutdown,

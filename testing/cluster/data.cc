@@ -1,5 +1,5 @@
-// What the file servers answer about the contents of files. The bytes travel with the call, or,
-// for callers on this host, lie in their shared-memory segment.
+// What the file servers answer about the contents of files. The bytes travel with the call, or
+// lie in the caller's shared-memory segment, which those on other hosts offer by RDMA.
 #include <sys/shm.h>
 
 #include "fs/common/compress/checksum.h"
@@ -9,6 +9,7 @@
 #include "testing/cluster/expand.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/tier.h"
+#include "testing/rdma_listener.h"
 #include "testing/seal.h"
 
 namespace kivo::fs::standin {
@@ -71,6 +72,43 @@ bool IsLastChunk(const Node& file, int64_t chunk) {
   return std::max<int64_t>(chunk, 0) + 1 >= static_cast<int64_t>(CountChunks(file));
 }
 
+// Moves what would follow the reply into the pages that the request names, without gaps.
+int PushByRdma(StandInCluster& c, const ReadFileRequest& request, Call& call) {
+  const std::string bytes = std::exchange(call.reply.data, {}).text();
+  if (!call.rdma) return ESTALE;
+  if (bytes.size() > request.shmindex_size() * kPageSize) return EINVAL;
+  std::vector<RdmaLink::Range> pages;
+  for (uint64_t at = 0; at < bytes.size(); at += kPageSize) {
+    pages.push_back({request.rdmabaseaddr() + request.shmindex(at / kPageSize) * kPageSize,
+                     static_cast<uint32_t>(std::min(kPageSize, bytes.size() - at))});
+  }
+  if (const int err = call.rdma->Write(pages, bytes)) return err;
+  call.reply.header.hasRdmaPayload = true;
+  c.traffic.byRdma += bytes.size();
+  return 0;
+}
+
+// Fetches what would have followed the request.
+int PullByRdma(StandInCluster& c, const WriteFileRequest& request, Call& call) {
+  if (!request.isremote() || call.request.data.size() != 0) return EINVAL;
+  if (!call.rdma) return ESTALE;
+  std::vector<RdmaLink::Range> pieces;
+  uint64_t size = 0;
+  for (const auto& block : request.blockinfo()) {
+    for (const auto& piece : block.shmiov()) {
+      pieces.push_back({request.rdmabaseaddr() + piece.base(), piece.len()});
+      size += piece.len();
+    }
+  }
+  if (size > kMaxWrite || (request.has_datakey() && size != request.encryptedlength()))
+    return EINVAL;
+  std::string bytes;
+  if (const int err = call.rdma->Read(pieces, &bytes)) return err;
+  call.request.data = Payload(std::move(bytes));
+  c.traffic.byRdma += size;
+  return 0;
+}
+
 int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& reply, Call& call) {
   static const auto& zeros =
       *new std::shared_ptr<const char>(new char[kPageSize](), std::default_delete<const char[]>());
@@ -80,6 +118,8 @@ int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& re
     uint32_t size;
   };
   std::vector<Block> blocks;
+  bool seals = request.wiresecurityenabled();
+  if (request.retryingoncrcfailure()) ++c.traffic.checksumRetries;
   {
     std::lock_guard lock(c.mutex);
     Node* file;
@@ -92,6 +132,7 @@ int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& re
     if (byName) file = c.tree.Child(*file, request.filepath());
     if (!file) return ENOENT;
     if (file->attr->type() == FTDirectory) return EISDIR;
+    seals |= request.isremote() && !call.request.key.empty() && file->attr->wiresecurityenabled();
     if (request.needrespattrs()) {
       *reply.mutable_attr() = *file->attr;
       file->fid.Put(reply.mutable_child());
@@ -152,11 +193,13 @@ int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& re
     if (!place) return EINVAL;
     std::copy_n(bytes.get(), info->length(), place + from);
   }
-  if (request.wiresecurityenabled() && reply.count() > 0) {
+  if (seals && reply.count() > 0) {
     reply.mutable_datakey()->set_key(RandomBytes(kKeySize));
     call.reply.data = Payload(Seal(reply.datakey().key(), call.reply.data.text()));
     reply.set_encryptedlength(call.reply.data.size());
   }
+  if (request.has_rdmabaseaddr()) return PushByRdma(c, request, call);
+  c.traffic.byTcp += call.reply.data.size();
   return 0;
 }
 
@@ -190,6 +233,11 @@ int Gather(const WriteFileRequest& request, Payload sent, std::shared_ptr<const 
 
 int Write(StandInCluster& c, const WriteFileRequest& request, WriteFileResponse& reply,
           Call& call) {
+  c.traffic.byTcp += call.request.data.size();
+  if (request.has_rdmabaseaddr() != call.request.header.hasRdmaPayload) return EINVAL;
+  if (request.has_rdmabaseaddr()) {
+    if (const int err = PullByRdma(c, request, call)) return err;
+  }
   std::shared_ptr<const char> bytes;
   uint64_t left;
   if (const int err = Gather(request, call.request.data, &bytes, &left)) return err;

@@ -8,6 +8,8 @@
 #include "fs/proto/diva.pb.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/tier.h"
+#include "testing/rdma_listener.h"
+#include "testing/rdma_network.h"
 #include "testing/ticket.h"
 
 namespace kivo::fs::standin {
@@ -15,7 +17,6 @@ namespace {
 
 constexpr int kLoopback = 0x7f000001;
 constexpr uint64_t kCapacityMb = 1 << 20;
-constexpr uint64_t kServerIds = 1ull << 40;  // as wide as real ones, no two alike on this host
 constexpr char kZooKeeper[] = "127.0.0.1:5181";
 
 // Of one volume, or of all.
@@ -251,10 +252,11 @@ void StandInCluster::Describe(const Container& container, diva::ContainerInfo* i
   info->set_namecontainer(container.cid == volumes[container.volume].cids[0]);
   for (const int i : container.servers) {
     Server* server = info->add_aservers();
-    server->set_serverid(kServerIds + servers_[i]->port());
+    server->set_serverid(servers_[i]->id());
     server->set_hostname(options_.name + std::to_string(i));
     IPAddress* address = server->add_ips();
-    address->set_host(kLoopback);
+    if (options_.rdma) server->add_rdmaports(servers_[i]->rdma()->port());
+    address->set_host(options_.rdma ? kivo::testing::RdmaIp() : kLoopback);
     address->set_port(servers_[i]->port());
     address->set_hostname(server->hostname());
   }

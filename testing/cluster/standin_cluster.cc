@@ -11,6 +11,7 @@
 #include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
 #include "testing/cluster/tier.h"
+#include "testing/rdma_network.h"
 
 namespace kivo::fs::standin {
 namespace {
@@ -50,9 +51,10 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
   std::lock_guard lock(mutex);  // the first servers speak of the others
   // The servers of the location service have numbers that hold no container.
   for (int i = -options_.divas; i < options_.servers; ++i) {
-    (i < 0 ? divas_ : servers_)
-        .push_back(std::make_unique<ScriptedPeer>(
-            ScriptedPeer::Options{.serverKey = options_.serverKey, .server = i, .others = this}));
+    ScriptedPeer::Options peer{.serverKey = options_.serverKey, .server = i, .others = this};
+    peer.rdma = options_.rdma && i >= 0;
+    if (peer.rdma) peer.ip = kivo::testing::RdmaAddress();
+    (i < 0 ? divas_ : servers_).push_back(std::make_unique<ScriptedPeer>(peer));
   }
 }
 
@@ -74,7 +76,8 @@ int StandInCluster::NewVolume(const std::string& name) {
   Volume& volume = volumes[id];
   volume.id = id;
   volume.name = name;
-  volume.cids.push_back(kRootContainer + number);
+  const uint32_t root = kRootContainer + number;
+  volume.cids.push_back(root < kDataContainer ? root : root + 1'000'000);  // beyond those for data
   for (int i = 0; i < kDataContainers; ++i) {
     volume.cids.push_back(kDataContainer + number * kDataContainers + i);
   }

@@ -45,6 +45,7 @@ class StandInCluster : public Procedures {
     bool spreadDirectories = false;        // new directories take turns among the containers
     std::vector<std::string> others = {};  // clusters that /kivo links to, beside this one
     std::string serverKey = {};            // makes the cluster a secure one
+    bool rdma = false;  // the file servers have RDMA; call EnterRdmaNetwork first
   };
 
   StandInCluster() : StandInCluster(Options()) {}
@@ -79,6 +80,12 @@ class StandInCluster : public Procedures {
 
   // Puts so many empty files into a directory.
   void Fill(const Fid& directory, int files);
+
+  // The bytes of reads and writes by the way they took, and the reads that a client sent again
+  // because he found them damaged.
+  struct Traffic {
+    std::atomic<uint64_t> byTcp, byRdma, checksumRetries;
+  } traffic = {};
 
   // What follows is for the services. The mutex guards it all.
   struct Container {

@@ -38,6 +38,19 @@ void Put(Node* file, uint64_t offset, std::string_view bytes) {
   }
 }
 
+// Lays the pages of a full stripelet side by side, as those of a written file lie, so that it is
+// sent as fast. Where the gateway's copy has the same page, it still has.
+void Compact(Node* file, Node* copy) {
+  const std::shared_ptr<char[]> whole(new char[kStripeDepth]);
+  for (auto& [number, page] : file->pages) {
+    char* place = &whole[number * kPageSize];
+    std::copy_n(page.bytes.get(), kPageSize, place);
+    Page& twin = copy->pages[number];
+    if (twin.bytes == page.bytes) twin.bytes = {whole, place};
+    page.bytes = {whole, place};
+  }
+}
+
 std::string Text(const Fid& fid) {
   return std::to_string(fid.cid) + '.' + std::to_string(fid.cinum) + '.' + std::to_string(fid.uniq);
 }
@@ -252,6 +265,7 @@ void Tier::Append(std::string_view bytes, Vcd* vcd) {
     }
     vcd->fragments.push_back({stripelet_->fid, filled_, length});
     filled_ += length;
+    if (filled_ == kStripeDepth) Compact(stripelet_, &copies[stripelet_->fid]);
     bytes.remove_prefix(length);
   }
 }

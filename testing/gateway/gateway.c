@@ -2,6 +2,8 @@
  *
  *   gateway LIBRARY life PORT   an account from its creation to its end; PORT is this node's index
  *   gateway LIBRARY threads     objects come and go side by side, in the bucket /b
+ *   gateway LIBRARY memory COUNT   so many do; tells the resident pages after a tenth, and after
+ * all gateway LIBRARY admin       makes and removes what its input says, and tells each status
  *   gateway LIBRARY refused     an upload that the servers refuse
  *   gateway LIBRARY serve PORT TAKEN         answers one call; somebody has the other port
  *   gateway LIBRARY ask PORT SECURE STATUS   makes that call
@@ -228,7 +230,7 @@ static void use_plain_table(void) {
   CHECK(tables->pelqPutCreate(&(struct iovec){"key", (1ull << 32) + 3}, &handle) == EINVAL);
   CHECK(tables->pelqPutCreate(keys[0], &handle) == 0);
   CHECK(tables->pelqPutSetDurability(POINTER(handle), true) == EOPNOTSUPP);
-  CHECK(indexes->pelqBraskPutSetGenVersionId(POINTER(handle), true) == EINVAL);
+  CHECK(indexes->pelqBraskPutSetGenVersionId(POINTER(handle), true) == 0);
   tables->cgoCallback = NULL;
   CHECK(tables->pelqPutSend(client, handle, NULL, &rows) == EINVAL);
   tables->cgoCallback = done;
@@ -445,6 +447,45 @@ static void threads(void) {
   CHECK(CALL(files->fileClose, fh) == 0);
 }
 
+static void* pass_through(void* count) {
+  char name[24], key[64];
+  sprintf(name, "%p", (void*)name);
+  for (uintptr_t i = 0; i < (uintptr_t)count; ++i) {
+    const GniFid fid = upload(kRootContainer, i, 1000);
+    index_object("/b/olt", name, &fid, key);
+    check_object(&fid, i, 1000);
+    delete_object("/b/olt", key);
+  }
+  return NULL;
+}
+
+static void tell_memory_after(uintptr_t objects) {
+  enum { kThreads = 16 };
+  pthread_t workers[kThreads];
+  for (int i = 0; i < kThreads; ++i)
+    CHECK(pthread_create(&workers[i], NULL, pass_through, POINTER(objects / kThreads)) == 0);
+  for (int i = 0; i < kThreads; ++i) pthread_join(workers[i], NULL);
+  long resident;
+  FILE* sizes = fopen("/proc/self/statm", "r");
+  CHECK(sizes && fscanf(sizes, "%*d %ld", &resident) == 1 && fclose(sizes) == 0);
+  printf("%ld\n", resident);
+}
+
+/* A capital makes, a small letter removes: A the account, B its bucket. Its id follows each. */
+static void administer(void) {
+  bool is_ec = true;
+  char what;
+  for (int id, status = 0; printf("status %d\n", status) > 0 && fflush(stdout) == 0 &&
+                           scanf(" %c %d", &what, &id) == 2;) {
+    if (what == 'A') status = CALL(files->createAccount, fs, "sales", "acme", "", 0, &error);
+    if (what == 'a') status = CALL(files->deleteAccount, fs, "sales", "acme", &error);
+    if (what == 'b') status = CALL(files->removeBucket, fs, "b", "sales", &error);
+    if (what != 'B') continue;
+    status =
+        CALL(files->createBucket, fs, NULL, "b", "sales", "acme", id, false, 0, &is_ec, &error);
+  }
+}
+
 static void refused(void) {
   GniFid fid;
   const uint64_t fh = start_upload(kRootContainer, kRegular, 0, 0, 2 * kChunk, &fid);
@@ -502,7 +543,12 @@ int main(int argc, char** argv) {
   connect_to_cluster();
   if (strcmp(argv[2], "life") == 0) life(atoi(argv[3]));
   if (strcmp(argv[2], "threads") == 0) threads();
+  if (strcmp(argv[2], "admin") == 0) administer();
   if (strcmp(argv[2], "refused") == 0) refused();
+  if (strcmp(argv[2], "memory") == 0) {
+    tell_memory_after(atoi(argv[3]) / 10);
+    tell_memory_after(atoi(argv[3]) / 10 * 9);
+  }
   check_all_pages_are_back();
   disconnect_from_tables();
   return 0;

@@ -49,19 +49,23 @@ struct Site {
   KivoHome home{{&cluster}, {{"fs.kivo.io.remoteonly", "true"}}};
 };
 
+// The library knows one port for a node's commands: tests take turns at it.
+struct Turn {
+  Turn() { EXPECT_EQ(flock(file, LOCK_EX), 0); }
+  ~Turn() { close(file); }
+  const int file = open("/tmp/kivo-hoststats.lock", O_CREAT | O_RDONLY | O_CLOEXEC, 0666);
+};
+
 void RunALife(const std::string& serverKey) {
   Site site({.servers = 2, .serverKey = serverKey});
-  // The library knows one port for a node's commands: tests take turns at it.
-  const int turn = open("/tmp/kivo-hoststats.lock", O_CREAT | O_RDONLY | O_CLOEXEC, 0666);
-  ASSERT_EQ(flock(turn, LOCK_EX), 0);
   {
+    const Turn turn;
     const ScriptedPeer node({.port = 1111, .serverKey = serverKey, .others = &site.cluster});
     ScriptedPeer index(
         {.port = static_cast<uint16_t>(5660 + getpid() % 32), .serverKey = serverKey});
     index.Serve(kIndexServers, 99, [](Call& call) { call.reply.message = call.request.message; });
     EXPECT_EQ(site.Run("life " + std::to_string(index.port())), 0);
   }
-  close(turn);
   EXPECT_EQ(site.Objects(), 0);
   const std::lock_guard lock(site.cluster.mutex);
   EXPECT_TRUE(site.store.accounts.empty() && site.store.buckets.empty() &&
@@ -72,6 +76,63 @@ void RunALife(const std::string& serverKey) {
 
 TEST(Gateway, AnAccountLivesAndLeavesNothing) { RunALife(""); }
 TEST(Gateway, TheSameInASecureCluster) { RunALife(RandomBytes(kKeySize)); }
+
+// Fails the request after `skip` others in each call. False if none had so many.
+bool AdministerThrough(const Fault& fault, int skip) {
+  Site site;
+  const Turn turn;
+  const ScriptedPeer node({.port = 1111, .others = &site.cluster});
+  int orders[2];
+  EXPECT_TRUE(pipe2(orders, O_CLOEXEC) == 0 && fcntl(orders[0], F_SETFD, 0) == 0);
+  FILE* host = popen((GATEWAY " admin </dev/fd/" + std::to_string(orders[0])).c_str(), "r");
+  const auto status = [&] {
+    int told = -1;
+    for (char line[256]; fgets(line, sizeof line, host) && sscanf(line, "status %d", &told) != 1;) {
+    }
+    return told;
+  };
+  const auto locked = [&](auto look) { return std::lock_guard(site.cluster.mutex), look(); };
+  std::atomic<bool> happened = false;
+  const auto finish = [&](char what, int ifDone) {
+    const auto order = [&] {
+      dprintf(orders[1], "%c %d\n", what, locked([&] { return site.store.lastAccount; }));
+      return status();
+    };
+    const auto note = [&](Call& call) {
+      happened = true;
+      if (fault.after) fault.after(call);
+    };
+    site.cluster.Inject(Procedures::kAny, Procedures::kAny, {fault.status, note}, 1, skip);
+    int err = order();
+    site.cluster.Heal();
+    if (err != 0) err = order();
+    EXPECT_TRUE(err == 0 || err == ifDone) << what << " gave " << err << " after " << skip;
+  };
+  EXPECT_EQ(status(), 0);
+  finish('A', EEXIST);
+  finish('B', EEXIST);
+  EXPECT_TRUE(locked([&] {
+    return site.store.accounts.size() == 1 && site.store.accounts.begin()->second.confirmed &&
+           site.store.buckets.size() == 1;
+  }));
+  finish('b', ENOENT);
+  finish('a', ENOENT);
+  EXPECT_TRUE(locked([&] { return site.store.volumes.empty() && site.store.accounts.empty(); }));
+  for (const int end : orders) close(end);
+  EXPECT_EQ(pclose(host), 0);
+  return happened;
+}
+
+TEST(Gateway, AdministrationThatFailedCanBeRepeated) {
+  EXPECT_TRUE(AdministerThrough(Fault::Status(EACCES), 5));
+}
+
+// It takes minutes: a loaded library really waits for each new volume.
+TEST(Gateway, DISABLED_TheSameWhicheverRequestFails) {
+  for (const Fault& fault : {Fault::Status(EACCES), Fault::Drop()}) {
+    for (int skip = 0; AdministerThrough(fault, skip);) ++skip;
+  }
+}
 
 TEST(Gateway, ObjectsReadBackWhileServersHaveNoRest) {
   Site site({.servers = 3, .replicas = 3});

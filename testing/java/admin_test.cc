@@ -20,7 +20,6 @@
 #include "testing/cluster/tables/tables.h"
 #include "testing/cluster/tier.h"
 #include "testing/java/java_test.h"
-#include "testing/java/words.h"
 
 namespace kivo::fs::standin {
 namespace {

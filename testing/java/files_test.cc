@@ -168,6 +168,8 @@ TEST_F(JavaTest, PathsEndAtTheBorderOfTheCluster) {
 
 TEST_F(JavaTest, FilesAreReachedByFids) { Java("Names.byFids"); }
 
+TEST_F(JavaTest, FilesGetMoreNames) { Java("Names.hardLinks"); }
+
 TEST_F(JavaTest, LostAnswersAreNoFailures) {
   Java("Steps.link", "/nowhere", "/link");
   cluster.Inject(kFileServers, RenameProc, Fault::Drop());

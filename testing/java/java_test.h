@@ -18,6 +18,26 @@
 
 namespace kivo::fs::standin {
 
+// Bytes travel to Java and back as digits.
+inline std::string Hex(std::string_view bytes) {
+  std::string digits;
+  for (const unsigned char byte : bytes) {
+    digits += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
+  }
+  return digits;
+}
+
+inline std::string FromHex(const std::string& digits) {
+  std::string bytes;
+  for (size_t i = 0; i < digits.size(); i += 2)
+    bytes += std::stoi(digits.substr(i, 2), nullptr, 16);
+  return bytes;
+}
+
+inline std::string Text(const Fid& fid) {
+  return std::to_string(fid.cid) + '.' + std::to_string(fid.cinum) + '.' + std::to_string(fid.uniq);
+}
+
 class JavaTest : public ::testing::Test {
  protected:
   explicit JavaTest(std::string serverKey = {}, JavaVm::Options options = {})

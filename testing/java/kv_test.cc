@@ -1,7 +1,6 @@
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/java/java_test.h"
-#include "testing/java/words.h"
 
 namespace kivo::fs::standin {
 namespace {

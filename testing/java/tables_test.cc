@@ -8,7 +8,6 @@
 
 #include "fs/proto/dbfilters.pb.h"
 #include "testing/java/java_test.h"
-#include "testing/java/words.h"
 #include "testing/rows/binary_row.h"
 #include "testing/rows/document.h"
 #include "testing/table_calls.h"
@@ -128,7 +127,12 @@ TEST_F(JavaTables, ThreadsOfTwoUsersAgreeWithAModelWhileTabletsMove) {
   std::filesystem::create_directories(home.path() + "/conf/proxy/root");
   chmod((home.path() + "/conf/proxy").c_str(), 0755);
   const std::jthread stir = Stir();
-  Java("Tables.model", 1000);
+  std::string documents, conditions;
+  for (int number = 0; number < 3; ++number) {
+    documents += Hex(Document("a", number)) + ',';
+    conditions += FieldEquals("a", number) + ',';
+  }
+  Java("Tables.model", 1000, documents, conditions);
   for (const uint32_t uid : {1, 2}) EXPECT_TRUE(tables.Users(t).contains({PutProc, uid}));
   EXPECT_FALSE(tables.Users(t).contains({PutProc, 0}));
 }

@@ -73,6 +73,15 @@ struct Loan {
   int pastCache = 0;
 };
 
+// By itself the library fetches the next MiB half a MiB before it is needed, which is too late for
+// the kernel's pace.
+void ReadAhead(hdfsFile file, uint64_t offset) {
+  constexpr uint64_t kMegabyte = 1 << 20, kAhead = 3;
+  const uint64_t at = offset / kMegabyte;
+  if (g_nodes.Reads(file, at) < 2) return;
+  fuseReadAhead(g_fs, file, (at + 1) * kMegabyte, (at + 1 + kAhead) * kMegabyte - 1, kMegabyte);
+}
+
 // The kernel takes a short read for the end of the file.
 Handler Read(Request r, size_t size, off_t offset, fuse_file_info* info) {
   const hdfsFile file = FileOf(info);
@@ -81,6 +90,7 @@ Handler Read(Request r, size_t size, off_t offset, fuse_file_info* info) {
     static const std::string zeros(4 << 20, 0);
     co_return void(fuse_reply_buf(r.req, zeros.data(), size));
   }
+  ReadAhead(file, offset);
   std::vector<iovec> pieces;
   std::vector<Loan> loans;
   int got = 1;

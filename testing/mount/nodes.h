@@ -42,23 +42,33 @@ class Nodes {
   void Opened(const FuseFid& fid, hdfsFile file) {
     std::lock_guard lock(mutex_);
     open_.emplace(KeyOf(fid), file);
-    users_[file] = 1;
+    states_[file] = {};
   }
   // An open file has one user, the kernel, and those it is lent to. The last is to close it.
   void Lend(hdfsFile file) {
     std::lock_guard lock(mutex_);
-    ++users_.at(file);
+    ++states_.at(file).users;
   }
   bool GiveBack(hdfsFile file) {
     std::lock_guard lock(mutex_);
-    return --users_.at(file) == 0;
+    return --states_.at(file).users == 0;
+  }
+  // Takes note of a read in a MiB of the file. Gives how many in a row were begun before it, or 0
+  // if it is not the first read there.
+  uint64_t Reads(hdfsFile file, uint64_t megabyte) {
+    std::lock_guard lock(mutex_);
+    OpenState& state = states_.at(file);
+    if (megabyte == state.megabyte || megabyte + 1 == state.megabyte) return 0;
+    state.streak = megabyte == state.megabyte + 1 ? state.streak + 1 : 0;
+    state.megabyte = megabyte;
+    return state.streak;
   }
   void Closing(const FuseFid& fid, hdfsFile file) {
     std::lock_guard lock(mutex_);
     auto at = open_.lower_bound(KeyOf(fid));
     while (at->second != file) ++at;
     open_.erase(at);
-    users_.erase(file);
+    states_.erase(file);
   }
   bool IsOpen(const FuseFid& fid) const {
     std::lock_guard lock(mutex_);
@@ -77,13 +87,18 @@ class Nodes {
     Node node = {};
     uint64_t lookups = 0;
   };
+  struct OpenState {
+    int users = 1;
+    uint64_t megabyte = 0;  // in which it is being read
+    uint64_t streak = 0;
+  };
   static Key KeyOf(const FuseFid& fid) { return {fid.cid, fid.cinum, fid.uniq}; }
 
   mutable std::mutex mutex_;  // guards all
   std::map<Key, uint64_t> numbers_;
   std::map<uint64_t, Entry> entries_;
   std::multimap<Key, hdfsFile> open_;
-  std::map<hdfsFile, int> users_;
+  std::map<hdfsFile, OpenState> states_;
   uint64_t last_ = 0;
 };
 

@@ -19,6 +19,10 @@ struct XdrWriter {
     return *this;
   }
   XdrWriter& Hyper(uint64_t value) { return Word(value >> 32).Word(value); }
+  XdrWriter& Raw(std::string_view encoded) {
+    bytes += encoded;
+    return *this;
+  }
   XdrWriter& Opaque(std::string_view data) {
     Word(data.size()).bytes.append(data).append(XdrPadding(data.size()), 0);
     return *this;

@@ -173,6 +173,10 @@ static void BlockingRefusals(void) {
   GIVES(-1, EINVAL, fuseReadLink(fs, "/a", text, 0));
   GIVES(-1, EINVAL, fuseListDirectory(fs, "/", &number, &size, text, 0));
 
+  GIVES(EINVAL, STAYS, tierop_ll(NULL, &root, "/", "offload"));
+  GIVES(-1, EINVAL, fuseRegister(NULL, "/mnt", &size, &number, false, 0, NULL));
+  GIVES(-1, EINVAL, fuseHeartbeat(fs, 1, &number, false, NULL));
+
   /* These only look as if they called back. */
   GIVES(-1, EINVAL, unlink_async_ll(NULL, &root, "a", NULL, END));
   GIVES(-1, EINVAL, rmdir_async_ll(NULL, &root, "a", NULL, END));
@@ -182,6 +186,9 @@ static void BlockingRefusals(void) {
   GIVES(-1, EINVAL, get_diskstatus_async(NULL, &size, &size, NULL, END));
   GIVES(0, STAYS, fuseAsyncIsPartOfGroup(NULL, 0, 0, NULL, END));
   GIVES(0, EINVAL, fuseAsyncGetFid(NULL, "/", NULL, END));
+  GIVES(EINVAL, STAYS, tierop_async_ll(fs, &root, "/", NULL, NULL, END));
+  GIVES(-1, EINVAL, fuseAsyncRegister(fs, NULL, &size, &number, false, 0, NULL, NULL, END));
+  GIVES(-1, EINVAL, fuseAsyncHeartbeat(NULL, 1, &number, false, NULL, NULL, END));
 }
 
 static void BlockingFailures(void) {
@@ -204,6 +211,8 @@ static void BlockingFailures(void) {
   GIVES(0, ESTALE, open_ll(fs, &gone, 0, 0, NULL, NULL, NULL, NULL, 0, 0));
   GIVES(-1, EBADF, read_ll(fs, writable, &iov, &number, 0, 1, &flag, &pointer, &number, 0, 0));
   GIVES(ENOENT, ENOENT, fuseRename(fs, "/none", "/b"));
+  GIVES(ENOENT, STAYS, fuseRegister(fs, "/mnt", &size, &number, false, 0, "/no/such/home"));
+  GIVES(ESTALE, STAYS, tierop_async_ll(fs, &gone, "/gone", "recall", NULL, END));
   GIVES(ENOENT, ENOENT, fuseReadLink(fs, "/none", text, 9));
 }
 

@@ -2,13 +2,16 @@
 // long as the command runs that it is given.
 //
 //   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
-//           [--policy NAME ...] [--table PATH ...]
+//           [--rdma] [--policy NAME ...] [--table PATH ...]
 //           [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]
 //
 // With --unrest its file servers stop, start, drop connections and lose containers all the time; it
 // wants 3 servers and 3 replicas. Where there are several servers of the location service, they
 // stop and start, too. The tablets of tables split, merge and move; the first
 // tablet of a stream, which keeps its groups, moves every few seconds.
+//
+// With --rdma file data travels by RDMA, in the network of testing/rdma_network.h; where there can
+// be none, the exit status is 77. A command fails if none of its data went that way.
 //
 // --stream makes a stream in the root directory, whose topics are created on first use.
 //
@@ -29,6 +32,8 @@
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
+#include "testing/rdma_listener.h"
+#include "testing/rdma_network.h"
 #include "testing/seal.h"
 
 using namespace kivo::fs::standin;  // NOLINT: this program is about nothing else
@@ -78,6 +83,7 @@ static void MakeUnrest(const std::stop_token& stop, StandInCluster& cluster,
       if (stream != Fid() && below(8) == 0) cluster.tables().MoveTablet(stream, "");
     }
     const int server = below(servers);
+    if (cluster.options().rdma) cluster.server(below(servers)).rdma()->Disconnect();
     switch (below(divas > 1 ? 4 : 3)) {
       case 0:
         restart(cluster.server(server));
@@ -133,6 +139,11 @@ int main(int argc, char** argv) {
       policies.push_back(argv[++i]);
     } else if (word == "--table" && i + 1 < argc) {
       tables.push_back(argv[++i]);
+    } else if (word == "--rdma") {
+      if (!kivo::testing::EnterRdmaNetwork()) return 77;
+      options.rdma = true;
+      settings.insert(
+          {{"fs.kivo.disable.rdma.transport", "false"}, {"fs.kivo.io.remoteonly", "true"}});
     } else if (word == "--unrest") {
       unrest = true;
     } else if (equals != word.npos) {
@@ -144,7 +155,7 @@ int main(int argc, char** argv) {
   if (!understood || (unrest && std::min(options.servers, options.replicas) < 3)) {
     fprintf(stderr,
             "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
-            " [--unrest] [--policy NAME ...] [--table PATH ...]"
+            " [--unrest] [--rdma] [--policy NAME ...] [--table PATH ...]"
             " [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
             argv[0]);
     return 2;
@@ -166,7 +177,13 @@ int main(int argc, char** argv) {
   }
   std::jthread trouble;
   if (unrest) trouble = std::jthread(MakeUnrest, std::ref(cluster), streams);
-  if (command) return Run(command);
+  if (command) {
+    const int status = Run(command);
+    if (!options.rdma) return status;
+    printf("%lu bytes by RDMA, %lu by TCP\n", cluster.traffic.byRdma.load(),
+           cluster.traffic.byTcp.load());
+    return status != 0 ? status : cluster.traffic.byRdma == 0;
+  }
   for (const char* name : {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION"}) {
     printf("export %s=%s\n", name, getenv(name));
   }

@@ -63,6 +63,7 @@ uint32_t ArrayIndexDescriptor::GetRowColSerializedSize(DocumentSerializeContext*
     const uint32_t position = GetAbsIndex();
     SetAssocIndex({}, position, GetUniqSize(std::max(ctx->numElementsInArray, position)));
   }
+  if (uniqSize_ == 1 && index_ == ctx->rowTs) return 2;  // the usual case
   const TimeCode code(index_, ctx->rowTs);
   if (!uniqSize_ || (code.timeCode() && !ctx->rowTs.IsValid())) ctx->error = EINVAL;
   return 1 + code.size() + (uniqSize_ == kCountedBytes ? 2 : 0) + uniqSize_;
@@ -70,6 +71,7 @@ uint32_t ArrayIndexDescriptor::GetRowColSerializedSize(DocumentSerializeContext*
 
 uint8_t* ArrayIndexDescriptor::Put(uint8_t* out, const DocumentSerializeContext& ctx) const {
   if (type_ == ArrayIndexTypeAbsolute) return PutNumber(out, uint64_t{GetAbsIndex()} << 8, 5);
+  if (uniqSize_ == 1 && index_ == ctx.rowTs) return PutNumber(out, type_ | uniq_[0] << 8, 2);
   const TimeCode code(index_, ctx.rowTs);
   *out++ = type_ | code.bits() << kTimeCodeShift | (uniqSize_ - 1u) << kCountShift;
   out = code.Put(out, index_, ctx.rowTs);

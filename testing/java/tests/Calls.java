@@ -43,6 +43,17 @@ class Calls extends Checks {
     return last.credsArray == null ? "" : HexFormat.of().formatHex(last.credsArray);
   }
 
+  /** Whether the last call could act for others. Those that follow it on its binding may. */
+  static boolean allowsImpersonation() {
+    setAllowImpersonation(last.binding);
+    return last.allowsImpersonation;
+  }
+
+  static void blacklist(int uid, boolean refused) {
+    if (refused) BlacklistAndCloseConnections(new int[] {uid}, new long[] {System.currentTimeMillis() + 60_000}, false);
+    else RemoveFromBlacklist(new int[] {uid});
+  }
+
   static void callsItself(int port) throws InterruptedException {
     Thread server = new Thread(() -> serve(2));
     server.start();
@@ -70,6 +81,9 @@ class Calls extends Checks {
     doNotTimeout(peer);
     equal(large, sendRequest(peer, PROGRAM, 1, large));
 
+    long announcing = createBindingForIpsWithSrcPort(new byte[][] {LOOPBACK}, port, 4321, "plain", SERVER_KEY);
+    equal(large, sendRequest(announcing, PROGRAM, 1, large));
+
     equal(0, createBindingFor(LOOPBACK, port, "plain", 5));
     equal(0, createBindingFor(new byte[5], port, "plain", SERVER_KEY));
     equal(0, createBindingOnServerFor(LOOPBACK, port, "plain", SERVER_KEY, 4));
@@ -91,6 +105,24 @@ class Calls extends Checks {
     check(ticket != null);
     equal(0, SetTicketAndKeyInternal(SERVER_KEY, "standin", ticket = ticket(null, null)));
     equal(ticket, GetTicketAndKeyForClusterInternal(SERVER_KEY, "standin", null));
+  }
+
+  /** Loads a ticket file. Returns a ticket for this host alone, renewed with the group 9. */
+  static String renewed(String key, String file) {
+    equal(file, GetUserTicketAndKeyFileLocation());
+    check(SetTicketAndKeyFileInternal(file + ".none") != 0);
+    equal(0, SetTicketAndKeyFileInternal(file));
+    check(GetTicketAndKeyForClusterInternal(SERVER_KEY, "standin", null) != null);
+    equal(0, SetKeyInternal(SERVER_KEY, key.getBytes()));
+    long expiry = System.currentTimeMillis() / 1000 + 5000;
+    return HexFormat.of().formatHex(
+        RenewTicketAndKeyInternal(SERVER_KEY, ticket(new byte[][] {LOOPBACK}, null), new int[] {9}, expiry, null));
+  }
+
+  /** Empty for a ticket that is refused. */
+  static String decrypted(String ticket, int clientIp) {
+    byte[] clear = DecryptTicketInternal2(HexFormat.of().parseHex(ticket), null, clientIp);
+    return clear == null ? "" : HexFormat.of().formatHex(clear);
   }
 
   static String encrypt(String key, String text) {

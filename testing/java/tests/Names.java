@@ -80,6 +80,17 @@ class Names extends Cluster {
     equal(1, kivo.fileCount(client, "/top", null, null).total());
   }
 
+  static void hardLinks() {
+    file("/f", 3);
+    directory("/d");
+    for (String to : new String[] {"/g", "/d"}) equal(0, after(e -> kivo.createHardlink(client, "/f", to, e, null)).error);
+    equal(fidOf(status("/f")), fidOf(status("/d/f")));
+    equal(3, status("/g").nlink());
+    equal(17, after(e -> kivo.createHardlink(client, "/f", "/g", e, null)).error);
+    equal(20, after(e -> kivo.createHardlink(client, "/f", "/g/h", e, null)).error);
+    equal(21, after(e -> kivo.createHardlink(client, "/d", "/e", e, null)).error);
+  }
+
   /** The root has so many entries, among them one whose name a C program has given. */
   static void listsInPages(int count) {
     Set<String> paths = new HashSet<>();
@@ -119,6 +130,7 @@ class Names extends Cluster {
     equal("null 0", blocks("/empty", 0, 9, false));
     equal("0+9", blocks("/empty", 0, 9, true));
     equal("null 2", blocks("/none", 0, 1, false));
+    equal(status("/").cinum(), kivo.getBlockInfo(client, "/", 0, 9, false, false, true, null)[0].cinum());
 
     long[] servers = KivoClient.getFidServers(client, status("/").cid());
     check(Arrays.stream(servers).anyMatch(word -> word == (0x7f000001L << 32 | serverPort)));

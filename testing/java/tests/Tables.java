@@ -17,23 +17,29 @@ class Tables extends Rows {
 
   // ---- A model
 
+  static String[] documents, conditions; // at i: one whose field is i, and that it is
+
   /** Each thread has keys of its own, and a user. */
-  static void model(int steps) throws Exception {
+  static void model(int steps, String someDocuments, String theirConditions) throws Exception {
+    documents = someDocuments.split(",");
+    conditions = theirConditions.split(",");
     ExecutorService threads = Executors.newCachedThreadPool();
     List<Future<?>> ends = new ArrayList<>();
-    for (int thread : new int[] {0, 1, 2, 3}) ends.add(threads.submit(() -> model(thread, steps)));
+    for (int thread : new int[] {0, 1, 2, 3}) ends.add(threads.submit(() -> modelThread(thread, steps)));
     for (Future<?> end : ends) end.get();
     threads.shutdown();
   }
 
-  static void model(int thread, int steps) {
+  static void modelThread(int thread, int steps) {
     KivoUserInfo user = new KivoUserInfo();
     user.isImpersonated = true;
     user.gids = new int[] {user.uid = 1 + thread % 2};
     Random random = new Random(thread);
     Map<String, String> model = new TreeMap<>();
     List<KivoPut> sent = new ArrayList<>(), heard = Collections.synchronizedList(new ArrayList<>());
+    Map<String, Integer> numbers = new HashMap<>();
     for (int step = 0; step < steps; step++) {
+      if (step % 4 == 0) documentStep(thread + "-" + random.nextInt(5), numbers, random, user);
       String key = thread + "-" + random.nextInt(30), value = "v" + step, old = model.get(key);
       String guess = random.nextBoolean() ? old : "other";
       int choice = random.nextInt(9);
@@ -81,6 +87,28 @@ class Tables extends Rows {
     equal(model, scanned(t, scan(thread + "-", thread + "."), Rows::valueOf));
     equal(sent.size(), heard.size());
     check(heard.containsAll(sent));
+  }
+
+  /** Changes a document, perhaps under a condition, and reads it. */
+  static void documentStep(String key, Map<String, Integer> model, Random random, KivoUserInfo user) {
+    int number = random.nextInt(documents.length), guess = random.nextInt(documents.length), choice = random.nextInt(5);
+    boolean holds = choice < 2 || Objects.equals(model.get(key), guess);
+    ByteBuffer row = buffer(bytes(key), random.nextBoolean()), only = buffer(hex(conditions[guess]), random.nextBoolean());
+    ByteBuffer[] records = {buffer(hex(documents[number]), random.nextBoolean())};
+    KivoUpdateAndGet got = with(new KivoUpdateAndGet(), o -> o.conditionSuccess = true);
+    equal(0, switch (choice) {
+      case 0 -> PutOrDeleteRPC(client, j, new KivoPut[] {put(key, records[0])}, false, false, false, user);
+      case 1 -> UpdateRecordRPC(client, j, row, records, ONE, null, true, got, user);
+      case 2 -> CheckAndMutateRPC(client, j, row, records, ONE, null, only, true, got, user);
+      default -> CheckAndReplaceOrDeleteRPC(client, j, row, choice == 4 ? null : records, ONE, null, only, true,
+          choice == 4, got, user);
+    });
+    equal(holds, got.conditionSuccess);
+    if (holds) model.put(key, choice == 4 ? null : number);
+    KivoGet get = get(key);
+    equal(0, GetRPC(client, j, new KivoGet[] {get}, true, false, user));
+    // The number's eight bytes stand before the end marker.
+    equal(model.get(key), get.result.bufSize == 0 ? null : (Object) (int) get.result.bufBytes[get.result.bufSize - 9]);
   }
 
   static final Map<KivoPut, List<KivoPut>> hearers = new ConcurrentHashMap<>();

@@ -13,6 +13,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/host_users.h"
 #include "fs/common/trace/trace.h"
+#include "fs/rpc/rdma_helper.h"
 
 namespace kivo::fs {
 
@@ -53,6 +54,7 @@ int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
     }
     base_ = static_cast<std::byte*>(base);
     shmSize_ = size;
+    if (g_RdmaHelper->RegisterMemoryFunc) g_RdmaHelper->RegisterMemoryFunc(0, base_, shmSize_);
   }
 
   numLargePagePoolPages_ = largePagePoolPages;

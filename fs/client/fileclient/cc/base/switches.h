@@ -22,6 +22,9 @@ inline std::atomic<bool> g_useAsyncDataProcs = false;
 // The process is the object store, which sets the times of its files itself.
 inline std::atomic<bool> g_isQuon = false;
 
+// Cycles of the clients' monitors until a client that has RDMA switched off tries it again.
+inline std::atomic<int> retryRdmaRequestTimer = 0;
+
 // Names the process's reads to the file servers.
 inline std::atomic<uint64_t> ReadaheadClientId = 0;
 // The same for its scans; each puts a number of its own into the low 16 bits.

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
@@ -22,6 +24,22 @@ std::atomic<uint32_t> g_numDBAsyncWorkThreads = 0;
 thread_local bool t_servesClientQueue = false;
 
 ClientStats& Statistics() { return clientStats.load(std::memory_order_acquire)->client; }
+
+std::atomic<uint32_t> g_jobsAdded = 0;  // to either pool
+
+// Whether a job came within less time than it takes to fall asleep and be woken.
+bool LookOut(std::unique_lock<std::mutex>& lock) {
+  const uint32_t seen = g_jobsAdded.load(std::memory_order_relaxed);
+  const auto came = [&] { return g_jobsAdded.load(std::memory_order_relaxed) != seen; };
+  lock.unlock();
+  const auto tooLate = std::chrono::steady_clock::now() + std::chrono::microseconds(50);
+  while (!came() && std::chrono::steady_clock::now() < tooLate) {
+  }
+  // Who has added the job still has the lock, for less time than a sleep takes.
+  for (int tries = 100; tries > 0 && !lock.try_lock();) --tries;
+  if (!lock) lock.lock();
+  return came();
+}
 
 int ServeQueues(uint32_t first, uint32_t count, const char* name) {
   for (uint32_t i = 0; i < count; ++i) {
@@ -142,6 +160,7 @@ bool KivoThreadPool::enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFu
 void KivoThreadPool::Add(std::unique_lock<std::mutex> lock, ClientAsyncHandle* handle) {
   asyncHandles_.push_back(handle);
   (Statistics().*size_)++;
+  g_jobsAdded.fetch_add(1, std::memory_order_relaxed);
   WakeOne(std::move(lock));
 }
 
@@ -157,8 +176,17 @@ void KivoThreadPool::WakeOne(std::unique_lock<std::mutex> lock) {
 void KivoThreadPool::Work() {
   std::vector<ClientAsyncHandle*> batch;
   const size_t most = std::max(ClientSettings().maxThreadPoolBatchSize, 1);
-  while (true) {
+  const bool hasProcessorToSpare = std::thread::hardware_concurrency() >= 4;
+  for (int misses = 0, rest = 0;;) {
     std::unique_lock lock(poolMtx_);
+    // A caller who waits for each job sends the next at once. One worker stays up for it, and
+    // counts as being woken. The oftener that is in vain, the more turns he leaves out.
+    if (asyncHandles_.empty() && !waking_ && hasProcessorToSpare && --rest < 0) {
+      waking_ = true;
+      misses = LookOut(lock) ? 0 : std::min(misses + 1, 6);
+      rest = (1 << misses) - 1;
+      waking_ = false;
+    }
     while (asyncHandles_.empty()) {
       ++numIdle_;
       handleAvailable_.wait(lock);

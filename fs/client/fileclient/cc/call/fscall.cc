@@ -110,6 +110,7 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
       ClientStatsRpcEnd(call.program, sent.procId);
       reply.status = PositiveCode(reply.status);
       if (reply.isTooBig) co_return reply.err;
+      if (reply.isRepeated) continue;
     } else if (numTries == MaxTries(client.isHardMount()) - 1) {
       cache.DumpCidInfo(call.fid.cid);
     }
@@ -117,6 +118,7 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
     if (reply.err != 0 || reply.status != 0) turnsToAnyCopy();
     err = co_await client.HandleRpcReply(op, sent, reply.err, reply.status, &numTries);
     if (call.program == FileServerProgramId) timing.Log(call, describe, *sent.binding, err);
+    if (reply.isUncounted && numTries == 1) numTries = 0;
     if (reply.last) co_return reply.err != 0 ? reply.err : reply.status;
     if (!TriesAgain(err, numTries, client.isHardMount(sent))) co_return err;
   }

@@ -59,10 +59,12 @@ struct FsTry {
 };
 
 struct FsReply {
-  int err = 0;            // of the transport
-  int status = 0;         // of the reply
-  bool last = false;      // judge it, but send nothing more: the loop ends with this very error
-  bool isTooBig = false;  // no server can take it, and none is to blame
+  int err = 0;               // of the transport
+  int status = 0;            // of the reply
+  bool last = false;         // judge it, but send nothing more: the loop ends with this very error
+  bool isTooBig = false;     // no server can take it, and none is to blame
+  bool isRepeated = false;   // don't judge it: send the next try at once
+  bool isUncounted = false;  // a first try that, if it has failed, leaves all tries to come
 };
 
 // Whether the server may be at work on a try that the transport says has failed. Only one that is

@@ -24,6 +24,9 @@ void KivClient::StartMonitorThread() {
 // One cycle.
 void KivClient::ClientMonitorThread() {
   direntCache_->ScanStaleEntries();
+  for (int left = retryRdmaRequestTimer;
+       left > 0 && !retryRdmaRequestTimer.compare_exchange_weak(left, left - 1);) {
+  }
   if (securityEnabled_) {
     WatchTicket();
   } else {

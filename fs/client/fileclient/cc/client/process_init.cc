@@ -28,6 +28,7 @@
 #include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/runtime_log.h"
+#include "fs/rpc/rdma/rdma_init.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_call.h"
 
@@ -56,6 +57,7 @@ int StartRpc(const CommonInitOptions& options) {
   constexpr int kBindTries = 300;
   int result = -EADDRINUSE;
   for (int tries = 1; result == -EADDRINUSE; ++tries) {
+    if (!options.disableRdmaTransport) InitRdmaHelper(false);
     result = RpcThr::Initialize(start, options.numRpcThreads);
     if (!options.retryOnBindError || tries == kBindTries) break;
     if (result == -EADDRINUSE) SleepFor(std::chrono::seconds(1));
@@ -223,8 +225,9 @@ int JavaInit(const KivClientInitParams* params, int numRpcThreads) {
   if (clientInit) return 0;
   std::lock_guard lock(clientInitMutex);
   if (clientInit) return 0;
-  if (int err = common_init(
-          {.numRpcThreads = numRpcThreads, .retryOnBindError = params && params->bindRetries})) {
+  if (int err = common_init({.numRpcThreads = numRpcThreads,
+                             .retryOnBindError = params && params->bindRetries,
+                             .disableRdmaTransport = !params || params->disableRdmaTransport})) {
     KTRACE(Client, Err, "common_init: failed with err: %d", err);
     return err;
   }

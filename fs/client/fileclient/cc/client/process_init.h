@@ -22,6 +22,7 @@ struct CommonInitOptions {
   bool retryOnBindError = false;
   const char* processName = nullptr;
   const char* clusterName = nullptr;
+  bool disableRdmaTransport = true;
   int numListenThreads = 0;
 };
 

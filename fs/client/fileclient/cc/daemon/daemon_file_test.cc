@@ -200,6 +200,25 @@ TEST_P(DaemonFiles, ReadsAheadAsTheOpenerUnderTheDaemonsLock) {
   EXPECT_GE(byOpener() - before, 4);
 }
 
+TEST_P(DaemonFiles, AnNfsServerHasRangesReadAheadUnderItsLock) {
+  const std::string bytes = Pattern(300 << 10);
+  FuseFid fid = Create("f", bytes);
+  params.isNFS4Client = true;
+  ASSERT_EQ(fuseInit(nullptr, &params), 0);
+  [[maybe_unused]] static const FakeClock* const clock = new FakeClock;  // nothing grows old
+  static FileLock lock;
+  const FuseLockCbFunc never = [](uint64_t) { ADD_FAILURE(); };
+  hdfsFile file = open_ll(fs, &fid, O_RDWR, 0, never, never, FileLock::LockSoon, FileLock::Unlock,
+                          reinterpret_cast<uint64_t>(&lock), false);
+  fuseReadAhead(fs, file, 0, UINT64_MAX, 128 << 10);
+  lock.free.release();
+  while (lock.unlocks < 3) std::this_thread::yield();
+  const size_t reads = Senders<ReadFileRequest>(FileReadMCProc).size();
+  EXPECT_TRUE(Read(file, 0, bytes.size()).text == bytes);
+  EXPECT_EQ(Senders<ReadFileRequest>(FileReadMCProc).size(), reads);
+  EXPECT_EQ(Close(file), 0);
+}
+
 using DaemonCallbacks = DaemonTest;
 INSTANTIATE_TEST_SUITE_P(, DaemonCallbacks, testing::Values(true));
 

@@ -206,6 +206,15 @@ TEST_P(DaemonNames, AnOpenFileLosesOnlyTheNamesThatWereRemoved) {
   EXPECT_EQ(Names(dir), Strings{"c"});
   EXPECT_EQ(Senders<UnlinkRequest>(UnlinkProc), (Uids{kAnn, kBob}));
 
+  // The remover may not unlink where the file has gone: the process does.
+  ASSERT_EQ(EITHER(link, &fid, &dir, "b", &attr), 0);
+  file = Open(fid, O_RDONLY);
+  EXPECT_EQ(EITHER(remove, &dir, "b", &fid, false, false), 0);
+  cluster.Inject(kFileServers, UnlinkProc, Fault::Status(EPERM));
+  EXPECT_EQ(Close(file), 0);
+  EXPECT_EQ(Names(dir), Strings{"c"});
+  EXPECT_EQ(Senders<UnlinkRequest>(UnlinkProc), (Uids{kAnn, kBob, kAnn, getuid()}));
+
   // The hidden name is another file's by the time of the close.
   file = Open(fid, O_RDONLY);
   EXPECT_EQ(EITHER(remove, &dir, "c", &fid, false, false), 0);
@@ -326,6 +335,7 @@ TEST_P(DaemonPaths, ChangesAndListsNames) {
     names.append(&std::as_const(buf)[kRegion], end);
     memcpy(&cookie, &buf[2 * kRegion + 8 * (count - 1)], 8);
   }
+  EXPECT_EQ(OrErrno(fuseListDirectory(fs, "/d", &count, &(cookie = 0), buf.data(), 100)), EINVAL);
   EXPECT_EQ(names, std::string("\1.\0\2..\0\1x\0\2yz", 14));
 }
 

@@ -31,3 +31,9 @@ extern "C" KIVO_EXPORT int tierop_ll(hdfsFS fs, FuseFid* fid, const char* file, 
   const int status = call.client().TierOp(file, inode.get(), command->op, {}, &result);
   return call.Result(KivClient::DivaTransferStatusToErrno(status));
 }
+
+extern "C" KIVO_EXPORT int tierop_async_ll(hdfsFS fs, FuseFid* fid, const char* file,
+                                           const char* cmd, FuseCreds*, CallbackFunc, void*,
+                                           void*) {
+  return tierop_ll(fs, fid, file, cmd);
+}

@@ -22,8 +22,8 @@ struct ReadOptions {
   bool forceRemote = false;        // never that way
   bool forceSoftMount = false;     // gives up after three tries also on a hard mount
 
-  // Lets a server on this host write right into the buffers, if they are pages of shared memory.
-  // Set when it failed at that: the read has ended, but the server may write still.
+  // Lets a server write right into the buffers, if they are pages of shared memory. Set when one on
+  // this host failed at that: the read has ended, but the server may write still.
   bool* buffersLost = nullptr;
 
   bool readFromFid = false;  // the bytes of the file's own fid, not those of its chunks

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/data/chunk_range.h"
+#include "fs/client/fileclient/cc/data/rdma_offer.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -90,10 +91,11 @@ class PieceReader {
       const bool again =
           outcome == Outcome::kDamaged ? ++damaged < 2 : ++undecrypted <= kMaxDecryptRetries;
       if (outcome == Outcome::kDamaged) {
-        KTRACE(Client, Err, "***Read: File %s, CRC FAILURE pfid %s, %s off %lu len %zu",
+        KTRACE(Client, Err,
+               "***Read: File %s, CRC FAILURE pfid %s, %s off %lu len %zu, rdma base %lu",
                inode_ ? inode_->name().c_str() : request_.filepath().c_str(),
                (inode_ ? inode_->primaryFid_ : fid_).Text().c_str(), fid_.Text().c_str(),
-               request_.offset(), length_);
+               request_.offset(), length_, request_.rdmabaseaddr());
       } else if (!again) {
         KTRACE(Client, Err, "ReadRPC: Decrypt failed fid %s off %lu len %zu err %d",
                fid_.Text().c_str(), request_.offset(), length_, EIO);
@@ -120,20 +122,25 @@ class PieceReader {
   Task<FsReply> Try(Op& op, const FsTry& attempt) {
     request_.clear_shmsegid();
     request_.clear_shmindex();
+    request_.clear_rdmabaseaddr();
     request_.clear_maxcompressortype();
     if (attempt.procedure == FileReadMCProc) request_.set_maxcompressortype(CompressionType::ZLIB);
     request_.set_numretries(attempt.numTries);
     response_.Clear();
     staged_.clear();
     arrived_ = 0;
+    hasRdmaPayload_ = false;
 
     isLocal_ = attempt.numTries == 0 && !request_.retryingoncrcfailure() && !options_.forceRemote &&
-               configuredLocalIO && attempt.binding->IsPeerOnSameHost() && BorrowPages();
+               configuredLocalIO && attempt.binding->IsPeerOnSameHost() && BorrowPages(true, 0);
+    if (isLocal_) request_.set_shmsegid(shmem.GetShmid());
+    const bool offersRdma = !isLocal_ && OfferRdma(op, attempt);
     request_.set_isremote(!isLocal_);
     RpcCallOptions options{.encryptProtobuf = encrypt_ && !isLocal_};
     if (!isLocal_) {
       if (encrypt_ && asksForEncryption_) request_.set_wiresecurityenabled(true);
-      options.iovSetup = [](void* self, uint32_t length, bool) {
+      options.iovSetup = [](void* self, uint32_t length, bool hasRdmaPayload) {
+        static_cast<PieceReader*>(self)->hasRdmaPayload_ = hasRdmaPayload;
         return static_cast<PieceReader*>(self)->BuffersFor(length);
       };
       options.iovSetupArg = this;
@@ -148,25 +155,45 @@ class PieceReader {
       if (lost) *options_.buffersLost = true;
     }
     const int status = err == 0 ? response_.status() : 0;
-    if (status == ESTALE && inode_) {
+    FsReply reply{err, status,
+                  /*last=*/lost || (status == ESTALE && inode_) || status == kErrTieredVolume};
+    if (offersRdma) {
+      (void)co_await rdma_.End(op, attempt, &reply);
+      if (err == 0 && status == 0) CountRdma(attempt.binding);
+    }
+    if (status == ESTALE && inode_ && !reply.isRepeated) {
       KTRACE(Client, Err,
              "ReadRPC: %s node %s, Got ESTALE, deleting fid %s from cache, for startOff %lu",
              inode_->name().c_str(), attempt.binding->GetPeerSockAddr().c_str(),
              fid_.Text().c_str(), request_.offset());
     }
-    co_return FsReply{err, status,
-                      /*last=*/lost || (status == ESTALE && inode_) || status == kErrTieredVolume};
+    co_return reply;
   }
 
-  // For the server to write into: a page for each that the piece touches. They are the buffers
-  // themselves, if these can be.
-  bool BorrowPages() {
-    isDirect_ = options_.buffersLost && inPage_ == 0 && shmem.IsPages(buffers_);
+  // The page more is for what encryption adds.
+  bool OfferRdma(Op& op, const FsTry& attempt) {
+    if (request_.retryingoncrcfailure() || !rdma_.IsPossible(op.client(), attempt)) return false;
+    const bool isPlain = inode_ && !encrypt_ && !inode_->fattr(&KivClntFileAttr::canCompress);
+    if (!BorrowPages(isPlain, 1)) return false;
+    request_.set_rdmabaseaddr(rdma_.Make());
+    clientStats.load()->client.yormRdmaReadReq++;
+    return true;
+  }
+
+  void CountRdma(RpcBinding* server) const {
+    clientStats.load()->client.yormRdmaReadResp++;
+    clientStats.load()->client.yormRdmaReadSize += response_.count();
+    if (hasRdmaPayload_) server->CountRdmaBytes(PayloadSize(), 0);
+  }
+
+  // For the server to write into: a page for each that the piece touches, and `more`. They are the
+  // buffers themselves, if these may and can be.
+  bool BorrowPages(bool mayBeDirect, int more) {
+    isDirect_ = mayBeDirect && options_.buffersLost && inPage_ == 0 && shmem.IsPages(buffers_);
     if (!isDirect_) {
-      pages_ = PageSet((inPage_ + length_ + BlockSize - 1) / BlockSize);
+      pages_ = PageSet((inPage_ + length_ + BlockSize - 1) / BlockSize + more);
       if (!pages_.isShared()) return false;
     }
-    request_.set_shmsegid(shmem.GetShmid());
     for (const iovec& page : SharedPages()) {
       request_.add_shmindex(shmem.GetPageIndex(page.iov_base));
     }
@@ -178,11 +205,7 @@ class PieceReader {
   // For the bytes that follow the reply. Plain ones go where they belong.
   std::span<const iovec> BuffersFor(uint32_t length) {
     arrived_ = length;
-    const auto& blocks = response_.blockinfo();
-    const bool plain = !response_.has_datakey() &&
-                       std::none_of(blocks.begin(), blocks.end(),
-                                    [](const auto& block) { return block.iscompressed(); });
-    if (plain) return buffers_;
+    if (IsPayloadPlain()) return buffers_;
     // No more than the piece and what encryption adds; else the call fails for lack of room.
     staged_.resize(std::min<size_t>(length, length_ + BlockSize));
     stagedVec_ = {staged_.data(), staged_.size()};
@@ -190,6 +213,39 @@ class PieceReader {
   }
 
   // ---- Receiving
+
+  bool IsPayloadPlain() const {
+    const auto& blocks = response_.blockinfo();
+    return !response_.has_datakey() &&
+           std::none_of(blocks.begin(), blocks.end(),
+                        [](const auto& block) { return block.iscompressed(); });
+  }
+
+  size_t PayloadSize() const {
+    if (response_.has_datakey()) return response_.encryptedlength();
+    size_t size = 0;
+    for (const ReadResponseBlockInfo& block : response_.blockinfo()) size += block.length();
+    return size;
+  }
+
+  // By RDMA comes what would have followed the reply, packed into the pages. This puts it where the
+  // bytes from the wire go.
+  bool TakeRdmaPayload() {
+    const size_t size = PayloadSize();
+    if (!request_.has_rdmabaseaddr() || arrived_ != 0 || size > SizeOf(SharedPages())) return false;
+    const std::span<const iovec> to = BuffersFor(size);
+    if (size > SizeOf(to)) return false;
+    if (to.data() == SharedPages().data()) return true;
+    IOVHandler pages, target;
+    pages.Init(SharedPages(), size);
+    target.Init(to, size);
+    pages.ForEachPiece(0, size, [&, at = size_t{0}](const void* piece, size_t n) mutable {
+      target.CopyIn(piece, n, at);
+      at += n;
+      return true;
+    });
+    return true;
+  }
 
   // What of the piece the next block holds, once it is expanded: blocks end where pages of the file
   // do.
@@ -212,6 +268,7 @@ class PieceReader {
 
   // Checks what came and puts it into the caller's buffers, unless it is there already.
   Outcome Place() {
+    if (hasRdmaPayload_ && !TakeRdmaPayload()) return Outcome::kDamaged;
     // What never came is not to be told from bytes whose checksum is 0.
     const bool isPlain = !isLocal_ && staged_.empty();
     if (!BlocksFit() || (isPlain && arrived_ != response_.count())) return Outcome::kDamaged;
@@ -233,7 +290,9 @@ class PieceReader {
         staged = staged.subspan(block.length());
       }
       uint32_t crc = 0;
-      if (source) {
+      if (options_.skipCRCCheck) {
+        crc = block.crc();
+      } else if (source) {
         crc = XorCrc32::Compute(source, block.length(), inPage);
       } else {
         target.ForEachPiece(done, size, [&, at = inPage](const void* piece, size_t n) mutable {
@@ -242,7 +301,7 @@ class PieceReader {
           return true;
         });
       }
-      if (crc != block.crc() && !options_.skipCRCCheck) {
+      if (crc != block.crc()) {
         KTRACE(Client, Err,
                "*** Read: CRC FAILURE on%s block %d, bad crc %x, expect %x eof(%d) len(%u) "
                "isRemote(%d)",
@@ -314,7 +373,9 @@ class PieceReader {
   ReadFileRequest request_;
   ReadFileResponse response_;
   bool isLocal_ = false;
-  bool isDirect_ = false;        // the server wrote into the buffers, if it is local
+  RdmaOffer rdma_;
+  bool hasRdmaPayload_ = false;
+  bool isDirect_ = false;        // a local server, or one by RDMA, wrote into the buffers
   PageSet pages_;                // or else into these
   size_t arrived_ = 0;           // bytes behind the reply
   std::vector<uint8_t> staged_;  // what came compressed or encrypted

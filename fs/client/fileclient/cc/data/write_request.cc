@@ -1,10 +1,11 @@
 // Sends the bytes of write buffers to the file servers.
 #include "fs/client/fileclient/cc/base/client_stats.h"
-#include "fs/client/fileclient/cc/base/shmem.h"
+#include "fs/client/fileclient/cc/base/page_set.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/data/rdma_offer.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
 #include "fs/common/compress/checksum.h"
 #include "fs/common/compress/compress.h"
@@ -25,28 +26,40 @@ namespace {
 class SealedData {
  public:
   [[nodiscard]] int Seal(const RpcBinding& server, std::span<const iovec> data) {
-    if (!bytes_.empty()) return 0;
+    if (!vecs_.empty()) return 0;
     key_ = server.GetSessionKey();
     if (key_.key().empty()) {
       if (int err = Security::GenerateRandomKey(&key_)) return err;
     }
-    bytes_.resize(Security::GetEncryptedSize(SizeOf(data)));
-    vec_ = {bytes_.data(), bytes_.size()};
+    const size_t length = Security::GetEncryptedSize(SizeOf(data));
+    pages_.Grow((length + BlockSize - 1) / BlockSize);
+    vecs_.assign(pages_.vecs().begin(), pages_.vecs().end());
+    vecs_.back().iov_len -= SizeOf(vecs_) - length;
     const std::string& key = key_.key();
     int size = 0;
     return Security::Encrypt({reinterpret_cast<const uint8_t*>(key.data()), key.size()}, data,
-                             {&vec_, 1}, &size);
+                             vecs_, &size);
   }
   void Describe(WriteFileRequest* request) const {
     *request->mutable_datakey() = key_;
-    request->set_encryptedlength(bytes_.size());
+    request->set_encryptedlength(SizeOf(vecs_));
   }
-  std::span<const iovec> data() const { return {&vec_, 1}; }
+  std::span<const iovec> data() const { return vecs_; }
+
+  // For a server that fetches the bytes: the first block lists all pages, the others none.
+  void ListPages(WriteFileRequest* request) const {
+    for (WriteRequestBlockInfo& block : *request->mutable_blockinfo()) block.clear_shmiov();
+    for (const iovec& page : vecs_) {
+      ShmIovec* piece = request->mutable_blockinfo(0)->add_shmiov();
+      piece->set_base(shmem.GetPageIndex(page.iov_base) * Shmem::kPageSize);
+      piece->set_len(page.iov_len);
+    }
+  }
 
  private:
   Key key_;
-  std::vector<uint8_t> bytes_;
-  iovec vec_{};
+  PageSet pages_;
+  std::vector<iovec> vecs_;  // the pages, as far as they are filled
 };
 
 // Whether the bytes still are those of which the request has the checksums.
@@ -86,14 +99,41 @@ void LogFailedTry(const Inode& inode, const WriteFileRequest& request, const Rpc
   const std::string fid = Fid(request.fid()).Text(), primary = inode.primaryFid_.Text();
   KTRACE(Client, Err,
          "<DoWriteRPC: write resp for file %s, node %s, error %d, fid %s, primary fid %s, off %lu, "
-         "count %u, rdma 0",
+         "count %u, rdma %d",
          inode.name().c_str(), server.GetPeerSockAddr().c_str(), err, fid.c_str(), primary.c_str(),
-         request.offset(), request.count());
+         request.offset(), request.count(), request.has_rdmabaseaddr());
   if (!isSpoilt) return;
   KTRACE(Client, Err,
          "<DoWriteRPC: CRC mismatch detected for file %s, fid %s, primary fid %s off %lu len %u "
-         "rdma 0",
-         inode.name().c_str(), fid.c_str(), primary.c_str(), request.offset(), request.count());
+         "rdma %d",
+         inode.name().c_str(), fid.c_str(), primary.c_str(), request.offset(), request.count(),
+         request.has_rdmabaseaddr());
+}
+
+// Sends a try whose bytes the server is to fetch. `sealed`, if given, holds them.
+Task<FsReply> SendByRdma(Op& op, const FsTry& attempt, RdmaOffer* rdma, const SealedData* sealed,
+                         WriteFileRequest* request, WriteFileResponse* response,
+                         RpcCallOptions options) {
+  google::protobuf::RepeatedPtrField<WriteRequestBlockInfo> plainBlocks;
+  if (sealed) {
+    plainBlocks = request->blockinfo();
+    sealed->ListPages(request);
+  }
+  request->set_rdmabaseaddr(rdma->Make());
+  options.hasRdmaPayload = true;
+  clientStats.load()->client.yormRdmaWriteReq++;
+  FsReply reply{.isUncounted = sealed != nullptr};
+  reply.err = co_await Send(op, attempt.binding, FileServerProgramId, attempt.procedure, request,
+                            response, options);
+  if (reply.err == 0) reply.status = response->status();
+  (void)co_await rdma->End(op, attempt, &reply);
+  if (sealed) request->mutable_blockinfo()->Swap(&plainBlocks);
+  if (reply.err == 0 && reply.status == 0) {
+    clientStats.load()->client.yormRdmaWriteResp++;
+    clientStats.load()->client.yormRdmaWriteSize += request->count();
+    attempt.binding->CountRdmaBytes(0, SizeOf(options.requestData));
+  }
+  co_return reply;
 }
 
 }  // namespace
@@ -119,6 +159,7 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
       .foundNoServer = &noServer};
   const bool encrypt = op.client().securityEnabled_ && inode.IsWireSecurityEnabled();
   SealedData sealed;
+  RdmaOffer rdma;
   bool isSpoilt = false;
   const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
     const bool isLocal =
@@ -128,6 +169,7 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
     response.Clear();
     request->clear_datakey();
     request->clear_encryptedlength();
+    request->clear_rdmabaseaddr();
     RpcCallOptions options{.encryptProtobuf = encrypt && !isLocal};
     if (!isLocal) options.requestData = data;
     if (options.encryptProtobuf) {
@@ -139,20 +181,28 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
       sealed.Describe(request);
       options.requestData = sealed.data();
     }
-    // As long as a server of this host may read the pages, nobody else gets them.
-    const uint16_t procedure = attempt.procedure | (isLocal ? kRpcNeverTimesOut : 0);
-    const int err = co_await Send(sender, attempt.binding, FileServerProgramId, procedure, request,
-                                  &response, options);
-    if (isLocal && releaseShmPages && MayHaveArrived(err) && !shmem.HaveServersLeft()) {
+    FsReply reply;
+    if (!isLocal && rdma.IsPossible(sender.client(), attempt) && request->blockinfo_size() > 0 &&
+        (encrypt ? shmem.IovecUsesOnlyShmem(sealed.data()) : allPagesFromShm)) {
+      const SealedData* ifSealed = encrypt ? &sealed : nullptr;
+      reply = co_await SendByRdma(sender, attempt, &rdma, ifSealed, request, &response, options);
+    } else {
+      // As long as a server of this host may read the pages, nobody else gets them.
+      const uint16_t procedure = attempt.procedure | (isLocal ? kRpcNeverTimesOut : 0);
+      reply.err = co_await Send(sender, attempt.binding, FileServerProgramId, procedure, request,
+                                &response, options);
+      if (reply.err == 0) reply.status = response.status();
+    }
+    if (isLocal && releaseShmPages && MayHaveArrived(reply.err) && !shmem.HaveServersLeft()) {
       *releaseShmPages = false;
     }
-    const int status = err ? 0 : response.status();
     // The server may have got other bytes than those that were checked in here, or they are no
     // longer the same: then no other try helps.
-    isSpoilt = status == kErrServerRetry && !VerifyCRCWriteReq(*request, data);
-    if (err != 0 || status != 0)
-      LogFailedTry(inode, *request, *attempt.binding, err != 0 ? err : status, isSpoilt);
-    co_return FsReply{err, status, /*last=*/isSpoilt};
+    reply.last = isSpoilt = reply.status == kErrServerRetry && !VerifyCRCWriteReq(*request, data);
+    if (const int err = reply.err != 0 ? reply.err : reply.status) {
+      LogFailedTry(inode, *request, *attempt.binding, err, isSpoilt);
+    }
+    co_return reply;
   };
   const auto describe = [&] { return DescribeFsCall(call); };
   const int err = co_await RunFsCall(op, call, &send, &describe);

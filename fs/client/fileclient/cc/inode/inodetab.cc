@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 
 #include <algorithm>
+#include <shared_mutex>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
@@ -114,7 +115,7 @@ InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const LearntAttrs& attrs, Upda
 }
 
 void InodeTab::Refresh(const Fid& fid, const LearntAttrs& attrs) {
-  std::lock_guard lock(itabMtx_);
+  std::shared_lock lock(itabMtx_);
   if (Inode* inode = Find(fid)) attrs.GiveTo(inode, true);
 }
 
@@ -129,9 +130,9 @@ void InodeTab::Changed(const Fid& fid, const LearntAttrs& attrs) {
 }
 
 InodeRef InodeTab::Lookup(const Fid& fid) {
-  std::lock_guard lock(itabMtx_);
+  std::shared_lock lock(itabMtx_);
   Inode* inode = Find(fid);
-  return inode && inode->ref_ > 0 ? Hold(inode) : InodeRef();
+  return inode && inode->ref_ > 0 ? InodeRef::Of(*inode) : InodeRef();
 }
 
 // Gives the names that are to be unlinked now.
@@ -195,7 +196,7 @@ void InodeTab::UnmarkDelete(const Fid& fid) {
 }
 
 bool InodeTab::IsHiddenElsewhere(const Fid& fid, const Fid& parent, std::string_view name) {
-  std::lock_guard lock(itabMtx_);
+  std::shared_lock lock(itabMtx_);
   const auto [first, end] = hiddenNames_.equal_range(fid);
   return std::any_of(first, end, [&](const auto& entry) {
     return entry.second.parent != parent || entry.second.name != name;
@@ -223,7 +224,7 @@ void InodeTab::SetPhantomDir(uint32_t cid, const Fid& directory) {
 }
 
 bool InodeTab::IsMarkedForDelete(const Fid& fid) {
-  std::lock_guard lock(itabMtx_);
+  std::shared_lock lock(itabMtx_);
   const Inode* inode = Find(fid);
   return inode && inode->markDeleted_;
 }
@@ -236,7 +237,7 @@ bool InodeTab::FileSizeFromCache(const Fid& fid, uint64_t* size) {
 
 bool InodeTab::FillFattrFromInodeCache(const Fid& fid, KivClntFileAttr* attr, bool isFuse) {
   constexpr uint32_t kFreshSecs = 2;
-  std::lock_guard lock(itabMtx_);
+  std::shared_lock lock(itabMtx_);
   Inode* inode = Find(fid);
   if (!inode) return false;
   std::lock_guard attributes(inode->sizeLock_);
@@ -248,22 +249,22 @@ bool InodeTab::FillFattrFromInodeCache(const Fid& fid, KivClntFileAttr* attr, bo
 }
 
 void InodeTab::UpdateFattrMTime(const Fid& fid, const AttrMsg& message) {
-  std::lock_guard lock(itabMtx_);
+  std::shared_lock lock(itabMtx_);
   if (Inode* inode = Find(fid)) inode->UpdateFattrMTime(message);
 }
 
 void InodeTab::UpdateFattrATime(const Fid& fid, const AttrMsg& message) {
-  std::lock_guard lock(itabMtx_);
+  std::shared_lock lock(itabMtx_);
   if (Inode* inode = Find(fid)) inode->UpdateFattrATime(message);
 }
 
 void InodeTab::UpdateFattrATimeUpdateNeeded(const Fid& fid, const AttrMsg& message) {
-  std::lock_guard lock(itabMtx_);
+  std::shared_lock lock(itabMtx_);
   if (Inode* inode = Find(fid)) inode->UpdateFattrATimeUpdateNeeded(message);
 }
 
 void InodeTab::IncrementVersion(const Fid& fid, uint64_t changedFrom) {
-  std::lock_guard lock(itabMtx_);
+  std::shared_lock lock(itabMtx_);
   if (Inode* inode = Find(fid)) inode->incrVersion(std::min(changedFrom, inode->fileSize()));
 }
 
@@ -311,17 +312,17 @@ bool InodeTab::HasPendingBuffers(const Fid& fid) {
 }
 
 void InodeTab::BufferMade() {
-  std::lock_guard lock(itabMtx_);
+  std::lock_guard lock(buffersMtx_);
   ++numBuffers_;
 }
 
 void InodeTab::BufferDone() {
-  std::lock_guard lock(itabMtx_);
+  std::lock_guard lock(buffersMtx_);
   if (--numBuffers_ == 0) noBuffers_.notify_all();
 }
 
 void InodeTab::WaitForBuffers() {
-  std::unique_lock lock(itabMtx_);
+  std::unique_lock lock(buffersMtx_);
   noBuffers_.wait(lock, [&] { return numBuffers_ == 0; });
 }
 

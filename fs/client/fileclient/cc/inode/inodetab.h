@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/inode/inode.h"
+#include "fs/common/read_mostly_mutex.h"
 
 namespace kivo::fs {
 
@@ -199,13 +200,15 @@ class InodeTab {
   KivClient& client_;
   std::atomic<uint64_t> tableCachedInfoSize_ = 0;
 
-  std::mutex itabMtx_;  // guards what follows, and in every inode what its header says
+  ReadMostlyMutex itabMtx_;  // guards what follows, and in every inode what its header says
   std::unordered_map<Fid, Inode*> inodes_;
   std::unordered_multimap<Fid, HiddenName> hiddenNames_;  // by their files
   std::unordered_map<uint32_t, Fid> phantomDirs_;
   std::list<Inode*> lru_;              // those that nobody uses, the longest unused first
   std::atomic<uint64_t> changes_ = 0;  // also read without it
-  int numBuffers_ = 0;                 // write buffers of all inodes
+
+  std::mutex buffersMtx_;  // guards what follows
+  int numBuffers_ = 0;     // write buffers of all inodes
   std::condition_variable noBuffers_;
 };
 

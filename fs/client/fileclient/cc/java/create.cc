@@ -33,7 +33,7 @@ int MakeDirectories(KivClient& client, std::string_view names, const MkdirOption
   return 0;
 }
 
-// With EEXIST, *file is the regular file that has the name, if one has.
+// With EEXIST, *file is the regular file that has the name, if one has. EISDIR for a directory.
 int Create(KivClient& client, const Fid& parent, const std::string& name,
            const MkdirOptions& options, InodeRef* file) {
   KivClntFileAttr wanted;
@@ -42,7 +42,7 @@ int Create(KivClient& client, const Fid& parent, const std::string& name,
   wanted.chunkSize = options.chunkSize;
   const int err = client.Create(parent, name, wanted, file);
   if (*file && (*file)->fattr(&KivClntFileAttr::fileType) != FTRegular) file->Reset();
-  return err == EISDIR ? EEXIST : err;
+  return err;
 }
 
 // The file is closed when that fails.
@@ -83,9 +83,11 @@ int CreateByPath(const PathScope& scope, const std::string& path, const MkdirOpt
     const int emptied = ifThere.empties ? Empty(client, file) : 0;
     return emptied != 0 ? emptied : EEXIST;
   }
-  if (err == EEXIST) JNI_TRACE(Err, "Create failed for file %s, it already exists ", path.c_str());
   if (err != 0) file->Reset();
-  return err;
+  if (err != EEXIST && err != EISDIR) return err;
+  JNI_TRACE(Err, "Create failed for file %s, it already exists %s", path.c_str(),
+            err == EISDIR ? "as a directory" : "");
+  return EEXIST;
 }
 
 jlong HandleFor(ClientCall& call, InodeRef file) {
@@ -107,7 +109,7 @@ jlong CreateByFid(JNIEnv* jniEnv, jlong clntPtr, jstring pfidname, jstring filen
     const size_t leaf = path.rfind('/') + 1;
     int err = MakeDirectories(call.client(), path.substr(0, leaf), options, ENOTDIR, &at);
     if (err == 0) err = Create(call.client(), at, path.substr(leaf), options, &file);
-    if (err != EEXIST || !file || !overwrite) return err;
+    if (err != EEXIST || !file || !overwrite) return err == EISDIR ? EEXIST : err;
     if ((err = Empty(call.client(), &file)) != 0) {
       JNI_TRACE(Err, "createFid: file with pfid %s and name %s already exists, truncate failed",
                 parent.c_str(), path.c_str());
@@ -214,7 +216,13 @@ KIVO_NATIVE(void, Java_com_kivo_fs_jni_KivoClient_createHardlink, jobject, jlong
       dst, kNull, "link failed, invalid destination, NULL destination path name", {-1, -1});
   call.As(userInfo).Run([&] {
     const int err = createHardlink(call.scope(), from, to);
-    if (err != 0) {
+    if (err == EISDIR) {
+      JNI_TRACE(Err, "link: Source path is a directory %s", from.c_str());
+    } else if (err == EEXIST) {
+      JNI_TRACE(Err, "link: Destination path exists: %s", to.c_str());
+    } else if (err == ENOTDIR) {
+      JNI_TRACE(Err, "link: Parent path not a directory %s", to.c_str());
+    } else if (err != 0) {
       JNI_TRACE_AT(LevelOf(err), "link: failed with error code %d from %s <-> %s", err,
                    from.c_str(), to.c_str());
     }

@@ -18,7 +18,8 @@ namespace kivo::fs::java {
 struct UGIFieldsInfo : Handles<UGIFieldsInfo, UserInfo> {
   using Handles::Handles;
   Field<jstring> userName{FIELD("userName")}, fullUserName{FIELD("fullUserName")};
-  Method<jboolean()> isImpersonated{GETTER("IsImpersonatedUser")};
+  Method<jboolean()> isImpersonated{this, "IsImpersonatedUser",
+                                    "UGIFieldsInfo: Unable to obtain IsImpersonatedUser"};
   Method<void(jint)> setUid{SETTER("SetUserID")};
   Method<jint()> getUid{GETTER("GetUserID")};
   Method<void(jintArray)> setGids{SETTER("SetGroupIDList")};

@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/location/server_addresses.h"
 
 #include <algorithm>
+#include <optional>
 #include <span>
 
 #include "fs/common/trace/trace.h"
@@ -17,7 +18,8 @@ constexpr uint32_t kClientBinding = 8;  // beside the type, in the flags of a bi
 // Adds addresses of a type to the port's place for the type `joins`. A fifth port takes the first
 // place over.
 template <class Addresses>
-void Add(ServerIPs* places, uint16_t port, int joins, int type, const Addresses& addresses) {
+void Add(ServerIPs* places, uint16_t port, int joins, int type, const Addresses& addresses,
+         std::optional<uint16_t> rdmaPort = {}) {
   const auto fits = [=](const IPs& place) {
     return (place.port == port || place.port == 0) && (place.type == joins || place.type == 0);
   };
@@ -28,6 +30,7 @@ void Add(ServerIPs* places, uint16_t port, int joins, int type, const Addresses&
     if (!ip.has_address()) continue;
     place->port = port;
     place->type |= type;
+    if (rdmaPort) place->rdmaPort = *rdmaPort;
     if (place->ips.size() < RpcBinding::MaxIps) place->ips.push_back(ip);
   }
 }
@@ -50,12 +53,15 @@ ServerIPs bucketIps(const Server& server, int clientClass, bool singlePort) {
   int primaryPort = 0;
   if (internal || server.externalips().empty()) {
     const int type = clientClass == kExternal ? kExternal : kInternal;
+    const auto rdmaPort = [&](int i) {
+      return i < server.rdmaports_size() ? server.rdmaports(i) : 0;
+    };
     for (const IPAddress& address : server.ips()) {
       primaryPort = address.port();
-      Add(&places, primaryPort, type, type, std::span(&address, 1));
+      Add(&places, primaryPort, type, type, std::span(&address, 1), rdmaPort(0));
     }
-    for (const int port : server.secondaryports()) {
-      if (!singlePort) Add(&places, port, type, type, server.ips());
+    for (int i = 0; !singlePort && i < server.secondaryports_size(); ++i) {
+      Add(&places, server.secondaryports(i), type, type, server.ips(), rdmaPort(i + 1));
     }
   }
   if (!(clientClass & kExternal)) return places;
@@ -95,7 +101,10 @@ std::vector<RpcBinding*> GetBindingTo(const ServerIPs& server, uint64_t serverId
     request.set_serverid(i % modules);
     request.set_flags(place.type | kClientBinding | moreFlags);
     request.set_peerid(serverId);
-    if (RpcBinding* binding = RpcBinding::GetBindingTo(request)) bindings.push_back(binding);
+    RpcBinding* binding = RpcBinding::GetBindingTo(request);
+    if (!binding) continue;
+    binding->SetRdmaPort(place.rdmaPort);
+    bindings.push_back(binding);
   }
   return bindings;
 }

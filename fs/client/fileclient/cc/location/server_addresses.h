@@ -25,6 +25,7 @@ struct IPs {
   uint16_t port = 0;        // 0: none
   int type = 0;             // 1 for internal addresses, 2 for external ones, 3 for both
   std::vector<IpAddr> ips;  // as many as a binding takes
+  uint16_t rdmaPort = 0;    // 0: none
 };
 using ServerIPs = std::array<IPs, 4>;
 

@@ -55,6 +55,20 @@ TEST(ServerAddressesTest, AClientUsesTheNetworksThatItReaches) {
   }
 }
 
+TEST(ServerAddressesTest, RdmaPortsGoWithTheInternalPortsInTheirOrder) {
+  Server server;
+  server.add_ips()->set_host(1);
+  server.mutable_ips(0)->set_port(5660);
+  server.add_externalips()->set_host(2);
+  server.add_externalports(6660);
+  for (const int port : {5661, 5662}) server.add_secondaryports(port);
+  for (const int port : {7000, 7001}) server.add_rdmaports(port);
+  const ServerIPs both = bucketIps(server, 3, false);
+  EXPECT_EQ(std::tuple(both[0].rdmaPort, both[1].rdmaPort, both[2].rdmaPort),
+            std::tuple(7000, 7001, 0));
+  EXPECT_EQ(bucketIps(server, 2, false)[0].rdmaPort, 0);
+}
+
 TEST(ServerAddressesTest, ABindingTakesSixteenAddresses) {
   Server server;
   for (int i = 0; i < 1000; ++i) {

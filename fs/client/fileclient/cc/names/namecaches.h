@@ -1,13 +1,14 @@
 // What the client remembers of paths, files and volumes so as not to ask for it again.
 //
 // Each cache keeps what was used lately: an entry that is not asked for during `idle` is forgotten,
-// and so is the one least recently used when there are too many. Any thread may use them.
+// and so is one that has not been used for long when there are too many. Any thread may use them.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <iterator>
 #include <mutex>
+#include <shared_mutex>
 #include <span>
 #include <string>
 #include <string_view>
@@ -17,6 +18,7 @@
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/names/indexed_list.h"
 #include "fs/client/fileclient/cc/names/lookupcache.h"
+#include "fs/common/read_mostly_mutex.h"
 
 namespace kivo::fs {
 
@@ -27,35 +29,43 @@ class LruTtlCache {
 
  protected:
   // Shows the value to `take`. False when there is none, or when `take` finds it of no more use.
+  // Threads that use entries write nothing that they share, but once a millisecond.
   template <class Take>
   bool Use(const View& key, const Take& take) {
-    std::lock_guard lock(mutex_);
-    const auto entry = FindFresh(key);
+    const uint64_t now = NowMillis();
+    std::shared_lock lock(mutex_);
+    const auto entry = entries_.Find(key);
     if (entry == entries_.end()) return false;
-    if (!take(entry->value.value)) {
-      entries_.Erase(entry);
-      return false;
-    }
-    entry->value.lastTouched = NowMillis();
-    entries_.PutLast(entry);
+    Touched& known = entry->value;
+    if (IsIdle(known, now) || !take(known.value, now)) return false;
+    if (known.lastTouched < now) known.lastTouched = now;
+    if (!known.wasUsed) known.wasUsed = true;
     return true;
   }
   bool Get(const View& key, Value* value) {
-    return Use(key, [&](const Value& known) { return *value = known, true; });
+    return Use(key, [&](const Value& known, uint64_t) { return *value = known, true; });
   }
 
   void Put(const View& key, Value value) {
     std::lock_guard lock(mutex_);
-    entries_.PutLast(key)->value = {std::move(value), NowMillis()};
-    if (entries_.size() > limit_) entries_.Erase(entries_.begin());
+    if (entries_.size() == limit_ && entries_.Find(key) == entries_.end()) {
+      // One that was used since it was last put at the end goes there again.
+      while (entries_.begin()->value.wasUsed.exchange(false)) entries_.PutLast(entries_.begin());
+      entries_.Erase(entries_.begin());
+    }
+    Touched& known = entries_.PutLast(key)->value;
+    known.value = std::move(value);
+    known.lastTouched = NowMillis();
+    known.wasUsed = false;
   }
 
   bool Remove(const View& key) {
     std::lock_guard lock(mutex_);
-    const auto entry = FindFresh(key);
+    const auto entry = entries_.Find(key);
     if (entry == entries_.end()) return false;
+    const bool counted = !IsIdle(entry->value, NowMillis());
     entries_.Erase(entry);
-    return true;
+    return counted;
   }
 
   // Removes those for which `matches` is true of key and value.
@@ -70,23 +80,19 @@ class LruTtlCache {
  private:
   struct Touched {
     Value value;
-    uint64_t lastTouched;
+    std::atomic<uint64_t> lastTouched;
+    std::atomic<bool> wasUsed;
   };
-  using Entries = IndexedList<Key, View, Touched>;
 
-  typename Entries::Iterator FindFresh(const View& key) {
-    const auto entry = entries_.Find(key);
-    if (entry == entries_.end() || NowMillis() - entry->value.lastTouched < idleMillis_) {
-      return entry;
-    }
-    entries_.Erase(entry);
-    return entries_.end();
+  // Another thread may have touched it since `now`; and the clock may have been set back.
+  bool IsIdle(const Touched& known, uint64_t now) const {
+    return std::abs(static_cast<int64_t>(now - known.lastTouched)) >= idleMillis_;
   }
 
   const size_t limit_;
-  const uint64_t idleMillis_;
-  std::mutex mutex_;  // guards the entries
-  Entries entries_;   // the least recently used first
+  const int64_t idleMillis_;
+  ReadMostlyMutex mutex_;                    // guards the entries
+  IndexedList<Key, View, Touched> entries_;  // the next to be forgotten first
 };
 
 struct FidOfPath {
@@ -105,10 +111,10 @@ class FidCache : LruTtlCache<std::string, std::string_view, FidOfPath> {
   // However often a path is used, it is looked up
   // again when the names on it would be: others may have moved the file.
   bool GetFidFromCache(std::string_view path, uint32_t uid, const LookupCache& names, Fid* fid) {
-    return Use(path, [&](const FidOfPath& entry) {
+    return Use(path, [&](const FidOfPath& entry, uint64_t now) {
       const bool counts = entry.uid == uid &&
                           !names.IsRemovedSince(entry.learnt.removals, entry.names) &&
-                          NowMillis() - entry.learnt.millis < LookupCache::kLifetimeMillis;
+                          now - entry.learnt.millis < LookupCache::kLifetimeMillis;
       if (counts) *fid = entry.fid;
       return counts;
     });
@@ -171,7 +177,7 @@ class PathCache : LruTtlCache<Fid, Fid, PathOfFid> {
   PathCache() : LruTtlCache(32778, 900) {}
 
   bool GetPathFromCache(const Fid& fid, const LookupCache& names, std::string* path) {
-    return Use(fid, [&](const PathOfFid& entry) {
+    return Use(fid, [&](const PathOfFid& entry, uint64_t) {
       const bool counts = !names.IsRemovedSince(entry.removals, entry.path);
       if (counts) *path = entry.path;
       return counts;

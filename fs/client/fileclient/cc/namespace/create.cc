@@ -1,8 +1,8 @@
 // New files, devices and links.
 
 #include "fs/client/fileclient/cc/base/backoff.h"
-#include "fs/client/fileclient/cc/names/namecaches.h"
 #include "fs/client/fileclient/cc/namespace/entries.h"
+#include "fs/client/fileclient/cc/namespace/known_names.h"
 
 namespace kivo::fs {
 namespace {
@@ -22,17 +22,6 @@ bool HasStamp(const AttrMsg& there, const SetattrMsg& mine) {
   };
   return there.size() == 0 && same(there.mtime(), mine.mtime()) &&
          same(there.atime(), mine.atime());
-}
-
-// Remembers the path that the caller knows of an entry. Its directories are not known, so it counts
-// until one of its names is removed from any.
-void RememberPath(Op& op, std::string_view path, const LookupCache::Mark entry, const Fid& fid,
-                  const LookupCache::Moment& asked) {
-  FidOfPath known{fid, op.uid(), asked, {entry}};
-  for (std::string_view rest = path; !rest.empty();) {
-    known.names.push_back(LookupCache::MarkOf({}, NextName(&rest)));
-  }
-  op.client().fidCache_->CreateFidCacheEntry(path, std::move(known));
 }
 
 // The times of a new file tell it from others: by them a request that is sent again, because the
@@ -59,7 +48,8 @@ Task<int> MakeStamped(Op& op, FsCall call, std::string_view name, const char* pa
            request->name().c_str(), path ? path : "(nil)");
   } else if (path && *path == '/' && child.cid != 0 &&
              (there.type() == FTRegular || there.type() == FTDevice)) {
-    RememberPath(op, path, LookupCache::MarkOf(call.fid, name), child, asked);
+    RememberPath(op.client(), path,
+                 {child, op.uid(), asked, {LookupCache::MarkOf(call.fid, name)}});
   }
   co_return timesSent > 1 && HasStamp(there, request->sattr()) ? 0 : err;
 }

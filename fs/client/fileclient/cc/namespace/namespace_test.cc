@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/namespace/known_names.h"
 #include "fs/client/fileclient/cc/namespace/readdiriter.h"
 #include "fs/common/errors.h"
 #include "fs/proto/braskcommon.pb.h"
@@ -135,6 +136,24 @@ TEST_F(NamespaceTest, PathsLeadThroughDirectoriesLinksAndVolumes) {
       EXPECT_TRUE(attr.valid) << expected.path;
     }
   }
+}
+
+TEST_F(NamespaceTest, TheCachesTakeWhatACallerHasLearntElsewhere) {
+  const Fid b = MakeDirs("/a/b"), a = Find("/a"), madeUp(b.cid, 9999, 1);
+  const uint32_t uid = client->clientUid();
+  InsertParentFidCache(*client, "/a/b//c", madeUp, uid);
+  InsertParentFidCache(*client, "/a", madeUp, uid);
+  EXPECT_EQ(Find("/a/b"), madeUp);
+  EXPECT_EQ(Find("/"), kRoot);
+  RemoveParentFidCache(*client, "/a/b/c");
+  EXPECT_EQ(Find("/a/b"), b);
+
+  PathWalkPlusRequest request;
+  PathWalkPlusResponse response;
+  for (const char* name : {"x", "y", "unresolved"}) request.add_pathcomponents(name);
+  for (const Fid& fid : {a, madeUp}) fid.Put(response.add_presult()->mutable_node());
+  InsertDirentCache(*client, kRoot, request, response, uid, client->direntCache_->Now());
+  EXPECT_EQ(Find("/x/y"), madeUp);
 }
 
 TEST_F(NamespaceTest, KnownPathsNeedNoRequest) {

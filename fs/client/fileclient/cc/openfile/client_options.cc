@@ -20,7 +20,6 @@ namespace kivo::fs {
 
 KivClientInitParams& clientInitParams = *new KivClientInitParams;  // in use until the process ends
 std::atomic<bool> g_skipCoreSiteXml = false;
-std::atomic<uint64_t> PUT_BUFFER_MEMORY_THRESHOLD = 32 << 20;
 
 namespace {
 
@@ -230,7 +229,10 @@ void SetDBClientOptions(const DBClientOptions& options) {
   KivClientInitParams& params = clientInitParams;
   if (options.numThreads != 0) params.OverrideDefaultNumberOfThreads(options.numThreads);
   if (options.dbPutBufferMaxMemMb > 0) {
-    PUT_BUFFER_MEMORY_THRESHOLD = uint64_t{1 << 20} * options.dbPutBufferMaxMemMb;
+    params.dbPutThresholdMB = options.dbPutBufferMaxMemMb;
+    KivClientInitParams inForce = ClientSettings();  // the process may have started already
+    inForce.dbPutThresholdMB = options.dbPutBufferMaxMemMb;
+    SetClientSettings(inForce);
   }
   if (options.rpcTimeoutSec != 0) {
     params.rpcTimeoutSec = options.rpcTimeoutSec;

@@ -45,8 +45,6 @@ struct DBClientOptions {
 void SetDBClientOptions(const DBClientOptions& options);
 
 extern std::atomic<bool> g_skipCoreSiteXml;
-// How many bytes of puts a table may hold back.
-extern std::atomic<uint64_t> PUT_BUFFER_MEMORY_THRESHOLD;
 
 inline uint32_t getTableOpenThresholdSec() { return ClientSettings().tableOpenThresholdSec; }
 inline bool IsScanBackGroundFetchEnabled() { return !ClientSettings().scanDisableBackgroundFetch; }

@@ -65,8 +65,10 @@ TEST_F(ClientOptions, FollowTheSiteFileWhereItMakesSense) {
 
 TEST_F(ClientOptions, OfTheStreamsClientWinOverTheSiteFile) {
   SetDBClientOptions({.dbPutBufferMaxMemMb = 64});
-  EXPECT_EQ(PUT_BUFFER_MEMORY_THRESHOLD, 64u << 20);
-  EXPECT_EQ(clientInitParams, KivClientInitParams());
+  EXPECT_EQ(ClientSettings().dbPutThresholdMB, 64);
+  KivClientInitParams expected;
+  expected.dbPutThresholdMB = 64;
+  EXPECT_EQ(clientInitParams, expected);
   SetDBClientOptions(
       {.numThreads = 5, .rpcTimeoutSec = 90, .doHardMount = true, .skipCoreSiteXml = true});
   EXPECT_TRUE(g_skipCoreSiteXml);

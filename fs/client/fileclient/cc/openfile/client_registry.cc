@@ -84,6 +84,7 @@ int InitOnce(const ConnectOptions& options) {
   CommonInitOptions common{.numRpcThreads = options.numRpcThreads,
                            .retryOnBindError = params.bindRetries,
                            .processName = options.processName,
+                           .disableRdmaTransport = params.disableRdmaTransport,
                            .numListenThreads = options.numListenThreads};
   if (const char* count = getenv("KIVO_CLIENT_NUM_RPC_THREADS"); count && atoi(count) >= 1) {
     common.numRpcThreads = atoi(count);

@@ -95,10 +95,7 @@ int TableWriter::Add(StringRef key, std::span<const SizedPut> puts, size_t size,
     if (int err = GetPutBuffer(lock, key, size, options.canWaitForFlush, &found)) return err;
   }
   DbClntPutBuffer& buffer = **found;
-  for (const SizedPut& sized : puts) AddRow(buffer, sized.put, callerWaits);
-  buffer.bytesUsed += size;
-  buffer.hasLargeRow |= size > TARGET_PUTBUFFER_SIZE();
-  unflushedPutBytes_ += size;
+  Fill(buffer, puts, size, callerWaits);
   PutBufferList* list = options.pbufs;
   if (list && std::find(list->rbegin(), list->rend(), *found) == list->rend()) {
     list->push_back(*found);
@@ -106,6 +103,33 @@ int TableWriter::Add(StringRef key, std::span<const SizedPut> puts, size_t size,
   if (const long millis = timer.Slow()) LogSlow("PutRow", millis, *buffer.tablet);
   if (goesAlone) SealLocked(*found);
   return 0;
+}
+
+bool TableWriter::AddAtOnce(const CredentialsMsg& creds, ApiCommonPut* put, size_t size) noexcept {
+  const StringRef key = put->getKey();
+  std::lock_guard lock(mutex_);
+  if (unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD()) return false;
+  const PutBufferRef* found = SearchPutBuffer(creds.uid(), key, size);
+  if (!found) {
+    if (flushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD() || g_WriteQueue.IsFull()) return false;
+    auto made = std::make_shared<DbClntPutBuffer>();
+    made->tablet = table_.CachedTabletEntry(key);
+    if (!made->tablet) return false;
+    made->creds = creds;
+    Aim(*made, key);
+    found = File(std::move(made));
+  }
+  const SizedPut sized{put, size};
+  Fill(**found, {&sized, 1}, size, /*callerWaits=*/false);
+  return true;
+}
+
+void TableWriter::Fill(DbClntPutBuffer& buffer, std::span<const SizedPut> puts, size_t size,
+                       bool callerWaits) {
+  for (const SizedPut& sized : puts) AddRow(buffer, sized.put, callerWaits);
+  buffer.bytesUsed += size;
+  buffer.hasLargeRow |= size > TARGET_PUTBUFFER_SIZE();
+  unflushedPutBytes_ += size;
 }
 
 // Null also when the buffer is too full: it is sealed then.
@@ -151,15 +175,19 @@ int TableWriter::GetPutBuffer(Lock& lock, StringRef key, size_t size, bool canWa
   return 0;
 }
 
+// Seals the largest buffer. Among very many it seals one in 64, so that the search is seldom
+// needed.
 void TableWriter::CheckMemoryLimits() {
   if (unflushedPutBytes_ <= PUT_BUFFER_MEMORY_THRESHOLD()) return;
-  const PutBufferRef* largest = nullptr;
+  std::vector<std::pair<size_t, const PutBufferRef*>> sizes;
   for (const auto& [uid, ranges] : open_) {
-    for (const auto& [start, buffer] : ranges) {
-      if (!largest || buffer->bytesUsed > (*largest)->bytesUsed) largest = &buffer;
-    }
+    for (const auto& [start, buffer] : ranges) sizes.emplace_back(buffer->bytesUsed, &buffer);
   }
-  SealLocked(*largest);
+  const auto end = sizes.begin() + (sizes.size() + 63) / 64;
+  std::ranges::partial_sort(sizes, end, std::greater(), [](auto& one) { return one.first; });
+  PutBufferList largest;
+  for (const auto& [bytes, buffer] : std::span(sizes.begin(), end)) largest.push_back(*buffer);
+  for (const PutBufferRef& buffer : largest) SealLocked(buffer);
 }
 
 int TableWriter::CreatePutBuffer(StringRef key, PutBufferRef* made) {
@@ -174,15 +202,18 @@ int TableWriter::CreatePutBuffer(StringRef key, PutBufferRef* made) {
            table_.name().c_str(), table_.primaryFid_.Text().c_str(), err);
     return err;
   }
-  if (table_.skarel()) buffer->feed = key.substr(0, GetSkarelTopicFeedSize(key));
-  buffer->range = *buffer->tablet;
-  if (!buffer->feed.empty()) {
-    buffer->range = GetSkarelStartAndEndKeyForPutBuffer(*buffer->tablet, key);
-  }
-  buffer->ctime = NowSecs();
-  table_.client().StartPeriodicFlusher();
+  Aim(*buffer, key);
   *made = std::move(buffer);
   return 0;
+}
+
+// Gives a new buffer, which has its tablet, the keys that it is to take and its time.
+void TableWriter::Aim(DbClntPutBuffer& buffer, StringRef key) {
+  if (table_.skarel()) buffer.feed = key.substr(0, GetSkarelTopicFeedSize(key));
+  buffer.range = *buffer.tablet;
+  if (!buffer.feed.empty()) buffer.range = GetSkarelStartAndEndKeyForPutBuffer(*buffer.tablet, key);
+  buffer.ctime = NowSecs();
+  table_.client().StartPeriodicFlusher();
 }
 
 // The user's buffers that it meets are of tablets that have changed since.
@@ -275,8 +306,19 @@ PutBufferList TableWriter::SealAll() {
   return SealChosen([](const DbClntPutBuffer&) { return true; });
 }
 
+// Every get comes here, so the open buffers are searched and not walked.
 PutBufferList TableWriter::SealRange(StringRef key) {
-  return SealChosen([&](const DbClntPutBuffer& buffer) { return buffer.range.Holds(key); });
+  std::lock_guard lock(mutex_);
+  PutBufferList chosen;
+  for (const auto& [ticket, buffer] : sealed_) {
+    if (buffer->range.Holds(key)) chosen.push_back(buffer);
+  }
+  for (const auto& [uid, ranges] : open_) {
+    const auto found = FindFirstInRange(ranges, key, &RangeOf);
+    if (found != ranges.end() && key >= found->first) chosen.push_back(found->second);
+  }
+  for (const PutBufferRef& buffer : chosen) SealLocked(buffer);
+  return chosen;
 }
 
 PutBufferList TableWriter::SealStream(uint64_t streamId) {

@@ -30,6 +30,8 @@ class TableWriter {
   // The puts are sound, and all for that key.
   [[nodiscard]] int Add(StringRef key, std::span<const SizedPut> puts, size_t size,
                         const PutOptions& options);
+  // The same for one put of cells, if that takes no request and no wait. Else false.
+  bool AddAtOnce(const CredentialsMsg& creds, ApiCommonPut* put, size_t size) noexcept;
 
   // Each of these seals buffers, and returns them with the others of their kind that are not done.
   PutBufferList SealAll();
@@ -51,6 +53,7 @@ class TableWriter {
   [[nodiscard]] int GetPutBuffer(Lock& lock, StringRef key, size_t size, bool canWaitForFlush,
                                  const PutBufferRef** buffer);
   [[nodiscard]] int CreatePutBuffer(StringRef key, PutBufferRef* made);
+  void Aim(DbClntPutBuffer& buffer, StringRef key);
   void LogSlow(const char* step, long millis, const TabletEntry& tablet) const;
   template <class Choose>
   PutBufferList SealChosen(Choose choose);
@@ -58,6 +61,7 @@ class TableWriter {
   // With the mutex held.
   const PutBufferRef* SearchPutBuffer(uint32_t uid, StringRef key, size_t size);
   const PutBufferRef* File(PutBufferRef buffer);
+  void Fill(DbClntPutBuffer& buffer, std::span<const SizedPut> puts, size_t size, bool callerWaits);
   void CheckMemoryLimits();
   void SealLocked(PutBufferRef buffer);
   void OrderByKeys(const PutBufferRef& buffer);

@@ -3,6 +3,8 @@
 #include <charconv>
 #include <cstring>
 
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
@@ -221,6 +223,10 @@ int KivClient::FuseHeartbeat(uint64_t fsId, int* reRegister, bool heartbeatAsNfs
   return cidCache_->PosixClientHeartbeat(fsId, reRegister, heartbeatAsNfs, heartbeatInterval);
 }
 
-void KivClient::SetSupportRdmaTransport(bool val) { supportRdmaTransport_ = val; }
+void KivClient::SetSupportRdmaTransport(bool val) {
+  constexpr int kPauseSeconds = 3600;
+  retryRdmaRequestTimer = val ? 0 : kPauseSeconds / ClientSettings().ticketRefreshInterval;
+  supportRdmaTransport_ = val;
+}
 
 }  // namespace kivo::fs

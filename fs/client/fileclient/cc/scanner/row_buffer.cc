@@ -4,30 +4,21 @@
 
 namespace kivo::fs {
 
-void BufferInfo::PopulateFetchedRows(const ScanResponse& reply, Inode* table,
-                                     const ScanHooks& hooks, bool decompress) {
-  size_t numValues = 0;
-  for (const ScanRow& row : reply.rows()) numValues += row.values_size();
-  familyIndex.resize(2 * numValues);
-  rows.reserve(reply.rows_size());
-
-  int* index = familyIndex.data();
+void BufferInfo::PopulateFetchedRows(Inode* table, const ScanHooks& hooks, bool decompress) {
+  rows.reserve(buffer.index->numRows);
+  int* next = buffer.index->numbers.data();
   char* data = reinterpret_cast<char*>(buffer.rows.data());
-  for (const ScanRow& described : reply.rows()) {
+  for (size_t left = buffer.index->numRows; left > 0; --left) {
     ScannedRow& row = rows.emplace_back();
     row.data = data;
-    row.keyLength = described.keylength();
-    row.families = described.values_size();
+    row.keyLength = *next++;
+    row.families = *next++;
     if (row.families > 0) {
-      row.fIds = index;
-      row.fLengths = index + row.families;
-      index += 2 * row.families;
+      row.fIds = next;
+      row.fLengths = next + row.families;
+      next += 2 * row.families;
     }
-    for (int i = 0; i < row.families; ++i) {
-      row.fIds[i] = described.values(i).id();
-      row.fLengths[i] = static_cast<int>(described.values(i).length());
-      row.rowLength += row.fLengths[i];
-    }
+    for (const int length : std::span(row.fLengths, row.families)) row.rowLength += length;
     data += row.keyLength + row.rowLength;
     if (hooks.cdcDecoder) {
       row.err = hooks.cdcDecoder(table, &scratchMem, &row, hooks.feed);

@@ -65,18 +65,17 @@ struct ScanHooks {
 };
 
 struct BufferInfo {
-  ScanBuffer buffer;       // the bytes as they came
-  ScanResponse undecoded;  // their reply, where the rows are left for the reader to make
-  Arena scratchMem;        // what decoders and decompression make of them
+  BufferInfo() { buffer.index.emplace(); }
+
+  ScanBuffer buffer;  // the bytes as they came; its index holds all rows' fIds and fLengths
+  Arena scratchMem;   // what decoders and decompression make of them
   std::vector<ScannedRow> rows;
-  std::vector<int> familyIndex;  // all rows' fIds and fLengths
 
   size_t size() const { return buffer.rows.size(); }
   size_t totalMemUsage = 0;  // what it is charged with, fixed when it is fetched
 
-  // Makes the rows that the reply describes, whose lengths add up to size().
-  void PopulateFetchedRows(const ScanResponse& reply, Inode* table, const ScanHooks& hooks,
-                           bool decompress);
+  // Makes the rows of the index, whose lengths add up to size().
+  void PopulateFetchedRows(Inode* table, const ScanHooks& hooks, bool decompress);
 
  private:
   void DecompressRows();

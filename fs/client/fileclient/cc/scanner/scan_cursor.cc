@@ -73,14 +73,13 @@ bool ScanCursor::MaySkip(const TabletEntry& tablet) const {
          !IsBeyondEnd(tablet.endKey);
 }
 
-bool ScanCursor::Advance(const ScanResponse& reply, std::span<const byte_t> bytes,
+bool ScanCursor::Advance(const ScanResponse& reply, const ScanBuffer& indexed,
                          GetScanNextKey getNextKey) {
   std::optional<StringRef> lastKey;
-  if (!reply.rows().empty()) {
-    const ScanRow& last = *reply.rows().rbegin();
-    size_t length = last.keylength();
-    for (const FamilyValueIndex& value : last.values()) length += value.length();
-    lastKey.emplace(reinterpret_cast<const char*>(bytes.last(length).data()), last.keylength());
+  const RowIndex& index = *indexed.index;
+  if (index.numRows > 0) {
+    lastKey.emplace(reinterpret_cast<const char*>(indexed.rows.data()) + index.lastKeyOffset,
+                    index.lastKeyLength);
   }
 
   const bool goesOn = reply.has_nextkey() && !IsBeyondEnd(reply.nextkey());
@@ -99,9 +98,9 @@ bool ScanCursor::Advance(const ScanResponse& reply, std::span<const byte_t> byte
 
   if (reply.has_filter()) request_.mutable_filter()->MergeFrom(reply.filter());
   nemptyscans_ = lastKey ? 0 : nemptyscans_ + (nemptyscans_ < INT32_MAX);
-  expectedSize_ = static_cast<int>(bytes.size());
+  expectedSize_ = static_cast<int>(indexed.rows.size());
   ClientStats& stats = clientStats.load(std::memory_order_acquire)->client;
-  stats.scannumrows += reply.rows_size();
+  stats.scannumrows += index.numRows;
   stats.scannumrowsprocessed += reply.numrowsprocessed();
   return true;
 }

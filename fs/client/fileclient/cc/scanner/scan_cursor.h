@@ -43,7 +43,7 @@ class ScanCursor {
 
   // Moves on behind the rows of a reply. False, and nothing moves, for one that does not lead on:
   // its rows are to be dropped. With `getNextKey` the scan is not finished at the end of its data.
-  bool Advance(const ScanResponse& reply, std::span<const byte_t> bytes, GetScanNextKey getNextKey);
+  bool Advance(const ScanResponse& reply, const ScanBuffer& indexed, GetScanNextKey getNextKey);
 
   bool finished() const { return finished_; }
   bool atEndOfData() const { return atEndOfData_; }  // so the last reply said

@@ -71,15 +71,11 @@ std::unique_ptr<BufferInfo> Scanner::NewBuffer() {
 
 // Without hooks the rows are left for the reader to make, while the next reply is on its way.
 int32_t Scanner::AddToFetcherBufferList(std::unique_ptr<BufferInfo> buffer,
-                                        const ScanResponse& reply, const ScanHooks* hooks) {
-  if (hooks) {
-    buffer->PopulateFetchedRows(reply, inode_.get(), *hooks, shouldDecompress_);
-  } else {
-    buffer->undecoded.Swap(&scanResp_);
-  }
-  buffer->totalMemUsage = std::min<size_t>(
-      buffer->size() + buffer->scratchMem.MemoryUsage() + buffer->familyIndex.size() * sizeof(int),
-      INT32_MAX);
+                                        const ScanHooks* hooks) {
+  if (hooks) buffer->PopulateFetchedRows(inode_.get(), *hooks, shouldDecompress_);
+  const size_t ofIndex = buffer->buffer.index->numbers.size() * sizeof(int);
+  buffer->totalMemUsage =
+      std::min<size_t>(buffer->size() + buffer->scratchMem.MemoryUsage() + ofIndex, INT32_MAX);
   std::lock_guard lock(fetchMutex_);
   fetcherBufferSize_ += buffer->size();
   return static_cast<int32_t>(fetched_.emplace_back(std::move(buffer))->totalMemUsage);
@@ -129,6 +125,7 @@ Task<int> Scanner::Fetch(Op& op, const ScanHooks* hooks, int32_t* memory) {
   lock.unlock();
 
   Reroute reroute(table);
+  const RowIndex& index = *buffer->buffer.index;
   bool updateSchema = false;
   for (bool isOver = false; !isOver;) {
     TabletRef tablet;
@@ -145,10 +142,10 @@ Task<int> Scanner::Fetch(Op& op, const ScanHooks* hooks, int32_t* memory) {
     lock.lock();
     lastBindings_ = bindings;
     if (err == 0 &&
-        !cursor_.Advance(scanResp_, buffer->buffer.rows, hooks ? hooks->getNextKey : nullptr)) {
+        !cursor_.Advance(scanResp_, buffer->buffer, hooks ? hooks->getNextKey : nullptr)) {
       err = ERANGE;
     }
-    isOver = err == 0 && (!scanResp_.rows().empty() || cursor_.atEndOfData());
+    isOver = err == 0 && (index.numRows > 0 || cursor_.atEndOfData());
     lock.unlock();
     if (err == 0) {
       reroute = Reroute(table);
@@ -159,8 +156,8 @@ Task<int> Scanner::Fetch(Op& op, const ScanHooks* hooks, int32_t* memory) {
     (void)co_await Delay(op, reroute.delay());
   }
 
-  if (!scanResp_.rows().empty()) {
-    const int32_t added = AddToFetcherBufferList(std::move(buffer), scanResp_, hooks);
+  if (index.numRows > 0) {
+    const int32_t added = AddToFetcherBufferList(std::move(buffer), hooks);
     if (memory) *memory = added;
   }
   if (updateSchema) (void)co_await ops::UpdateSchema(op, table);  // else the next reply asks again
@@ -206,18 +203,18 @@ Scanner::Added Scanner::FetchData(const ScanHooks& hooks) {
 
 int Scanner::UpdateScanAheadBuffer(const ScanResponse& reply, ScanBuffer data,
                                    const ScanHooks& hooks, Added* added) {
-  const bool isSound = PlainLength(reply) == data.rows.size();
+  const bool isSound = data.index.emplace().Assign(reply) == data.rows.size();
   int32_t memory = 0;
   Lock lock(fetchMutex_);
   TakeTurn(lock);
   int err = closing_ ? EBADF : isSound ? 0 : EPROTO;
-  if (err == 0 && !cursor_.Advance(reply, data.rows, hooks.getNextKey)) err = ERANGE;
+  if (err == 0 && !cursor_.Advance(reply, data, hooks.getNextKey)) err = ERANGE;
   if (err == 0) cursor_.MoveScanStartKey(nextRow_);
   if (err == 0 && !reply.rows().empty()) {
     std::unique_ptr<BufferInfo> buffer = NewBuffer();
     lock.unlock();
     buffer->buffer = std::move(data);
-    memory = AddToFetcherBufferList(std::move(buffer), reply, &hooks);
+    memory = AddToFetcherBufferList(std::move(buffer), &hooks);
     lock.lock();
   }
   EndTurn(0);

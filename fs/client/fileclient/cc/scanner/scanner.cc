@@ -87,7 +87,7 @@ void Scanner::UpdateBufferInfo(RetiredBuffers* toBeDeleted) {
 
 void Scanner::PopulateCurrentBuffer() {
   if (!binfo_ || !binfo_->rows.empty()) return;
-  binfo_->PopulateFetchedRows(binfo_->undecoded, inode_.get(), {}, shouldDecompress_);
+  binfo_->PopulateFetchedRows(inode_.get(), {}, shouldDecompress_);
 }
 
 Task<int> Scanner::ReadRows(Op& op, Wanted wanted) {

@@ -155,8 +155,7 @@ class Scanner {
   Task<int> FindTablet(Op& op, TabletRef* tablet);
   Task<int> Fetch(Op& op, const ScanHooks* hooks, int32_t* memory);
   void FetchInBackground();
-  int32_t AddToFetcherBufferList(std::unique_ptr<BufferInfo> buffer, const ScanResponse& reply,
-                                 const ScanHooks* hooks);
+  int32_t AddToFetcherBufferList(std::unique_ptr<BufferInfo> buffer, const ScanHooks* hooks);
 
   // Constant while it is open.
   InodeRef inode_;

@@ -30,6 +30,31 @@ uint64_t WireLength(uint64_t plainLength, bool isSealed) {
 
 }  // namespace
 
+uint64_t RowIndex::Assign(const ScanResponse& reply) {
+  numRows = reply.rows_size();
+  numbers.resize(4 * numRows);  // enough for one family each
+  size_t used = 0;
+  uint64_t length = 0;
+  for (const ScanRow& row : reply.rows()) {
+    const int families = row.values_size();
+    const size_t at = std::exchange(used, used + 2 + 2 * families);
+    if (used > numbers.size()) numbers.resize(2 * used);
+    int* out = &numbers[at];
+    lastKeyOffset = length;
+    lastKeyLength = row.keylength();
+    length += row.keylength();
+    *out++ = static_cast<int>(row.keylength());
+    *out++ = families;
+    for (const FamilyValueIndex& value : row.values()) {
+      length += value.length();
+      out[families] = static_cast<int>(value.length());
+      *out++ = value.id();
+    }
+  }
+  numbers.resize(used);
+  return length;
+}
+
 uint64_t PlainLength(const ScanResponse& reply) {
   uint64_t length = 0;
   for (const ScanRow& row : reply.rows()) length += row.keylength() + ValuesLength(row);

@@ -20,11 +20,25 @@ class Key;
 class ScanResponse;
 struct RpcCallOptions;
 
+// What a scan's reply says of its rows, in one piece of memory: in the message each is three.
+struct RowIndex {
+  // Returns how many bytes they have.
+  uint64_t Assign(const ScanResponse& reply);
+
+  // For each row: the length of its key, the number of its families, their ids, their lengths.
+  std::vector<int> numbers;
+  size_t numRows = 0;
+  uint64_t lastKeyOffset = 0;
+  uint32_t lastKeyLength = 0;
+};
+
 // Memory for the rows of a scan, kept from one reply to the next.
 struct ScanBuffer {
   std::unique_ptr<byte_t[]> memory;
   size_t capacity = 0;
   std::span<byte_t> rows;  // within it
+  // If there is one, the rows are moved here from the reply by the thread that has just parsed it.
+  std::optional<RowIndex> index = {};
 };
 
 // How many bytes a reply describes. A get has none if a row would not lie within them.

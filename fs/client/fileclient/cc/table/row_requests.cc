@@ -81,12 +81,14 @@ class MultiGetRows final : public RowsIn {
 
 class ScanRows final : public RowsIn {
  public:
-  ScanRows(Inode& table, const ScanResponse& reply, ScanBuffer& buffer)
+  ScanRows(Inode& table, ScanResponse& reply, ScanBuffer& buffer)
       : RowsIn(&table), reply_(reply), buffer_(buffer) {}
 
  private:
   Described Describe() override {
-    return {PlainLength(reply_), reply_.has_scankey() ? &reply_.scankey() : nullptr};
+    const uint64_t length = buffer_.index ? buffer_.index->Assign(reply_) : PlainLength(reply_);
+    if (buffer_.index) reply_.clear_rows();
+    return {length, reply_.has_scankey() ? &reply_.scankey() : nullptr};
   }
   byte_t* Allocate(size_t length) override {
     if (buffer_.capacity < length) {
@@ -96,7 +98,7 @@ class ScanRows final : public RowsIn {
     return buffer_.memory.get();
   }
 
-  const ScanResponse& reply_;
+  ScanResponse& reply_;
   ScanBuffer& buffer_;
 };
 

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/tableapi/client.h"
 
+#include "fs/client/fileclient/cc/tableops/put.h"
 #include "include/kivo/hb.h"
 
 namespace kivo::fs {
@@ -21,23 +22,27 @@ KivoDBClientHandle* KivoDBClientHandle::Create(ConnectionRef connection) {
 bool KivoDBClientHandle::enqueueOperation(ClientAsyncHandle* op, const TableRef* mutated,
                                           Ticket* ticket) {
   // Counted first, and taken back if need be, so that no worker is woken with the lock held.
-  *ticket = {};
   {
     const Lock lock(clientHandleMtx_);
-    if (mutated) {
-      HeldTable& held = tables_[mutated->get()];
-      if (held.mutations++ == 0) held.table = *mutated;
-      *ticket = {++lastSequenceNumber_, mutated->get()};
-      ++totalEnqueuedMutations_;
-      ++totalPendingMutations_;
-    }
-    ++numOutStandingAsyncRequests_;
+    *ticket = Count(mutated);
+    if (mutated) ++totalEnqueuedMutations_;
   }
   if (Guarded([&] { return KivoThreadPool::EnqueueHandle(op, true) ? 0 : ENOBUFS; }) == 0) {
     return true;
   }
   if (mutated) dequeueMutation(*ticket);
   operationFlushed(*ticket);
+  return false;
+}
+
+// Under the lock, so that a flush finds it either not counted or in its buffer. After a destroy no
+// flush is to come, and it is left to dequeueMutation.
+bool KivoDBClientHandle::BufferAtOnce(ApiCommonPut* put, const TableRef& table, Ticket* ticket) {
+  const Lock lock(clientHandleMtx_);
+  if (totalEnqueuedMutations_ > 0 || destroyCall_) return false;
+  *ticket = Count(&table);
+  if (apiCommonPutAtOnce(put, *table->inode, table->creds)) return true;
+  Uncount(*ticket);
   return false;
 }
 
@@ -67,6 +72,18 @@ void KivoDBClientHandle::dequeueMutation(const Ticket& ticket) {
   flushInodes(tables);
 }
 
+KivoDBClientHandle::Ticket KivoDBClientHandle::Count(const TableRef* mutated) {
+  Ticket ticket;
+  if (mutated) {
+    HeldTable& held = tables_[mutated->get()];
+    if (held.mutations++ == 0) held.table = *mutated;
+    ticket = {++lastSequenceNumber_, mutated->get()};
+    ++totalPendingMutations_;
+  }
+  ++numOutStandingAsyncRequests_;
+  return ticket;
+}
+
 // Returns its table if no other mutation holds that.
 TableRef KivoDBClientHandle::Uncount(const Ticket& ticket) {
   --numOutStandingAsyncRequests_;
@@ -80,10 +97,12 @@ TableRef KivoDBClientHandle::Uncount(const Ticket& ticket) {
   return std::move(tables_.extract(held).mapped().table);
 }
 
-void KivoDBClientHandle::operationFlushed(const Ticket& ticket) {
-  TableRef released;  // goes after the lock
+void KivoDBClientHandle::operationsFlushed(std::span<const Ticket> tickets) {
+  std::vector<TableRef> released;  // they go after the lock
   Lock lock(clientHandleMtx_);
-  released = Uncount(ticket);
+  for (const Ticket& ticket : tickets) {
+    if (TableRef table = Uncount(ticket)) released.push_back(std::move(table));
+  }
   RunReleased(std::move(lock));
 }
 

@@ -5,12 +5,15 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tableapi/connection.h"
 
 namespace kivo::fs {
+
+class ApiCommonPut;
 
 // Shared by the caller, until the callback of his destroy has returned, and its scanners. Any
 // thread may use it.
@@ -29,13 +32,17 @@ class KivoDBClientHandle final : public KivoDBHandle,
   // *ticket is set before it runs.
   [[nodiscard]] bool enqueueOperation(ClientAsyncHandle* op, const TableRef* mutated,
                                       Ticket* ticket);
+  // Spares a put the way through the pool, if its buffer takes it at once and it would overtake no
+  // mutation of this client. With true *ticket was set before, and it needs no dequeueMutation.
+  [[nodiscard]] bool BufferAtOnce(ApiCommonPut* put, const TableRef& table, Ticket* ticket);
   // Counts an operation that its owner has run elsewhere, if the pool has room or that is no
   // matter.
   [[nodiscard]] bool enqueueAsyncOp(bool failIfQueueFull);
   // Once for each mutation, when it has left the pool's queue for its buffer.
   void dequeueMutation(const Ticket& ticket);
   // Once for each operation, after its callback. The client may be gone afterwards.
-  void operationFlushed(const Ticket& ticket);
+  void operationFlushed(const Ticket& ticket) { operationsFlushed({&ticket, 1}); }
+  void operationsFlushed(std::span<const Ticket> tickets);
 
   // Calls back when all mutations before have ended; with `disconnect` when everything has, and
   // then ends the client. EINVAL for a second one of those.
@@ -62,7 +69,8 @@ class KivoDBClientHandle final : public KivoDBHandle,
   explicit KivoDBClientHandle(ConnectionRef connection)
       : KivoDBHandle(PELQ_HANDLE_TYPE::CLIENT), pelqConn(std::move(connection)) {}
 
-  // All three are called with the lock held.
+  // These are called with the lock held.
+  Ticket Count(const TableRef* mutated);
   TableRef Uncount(const Ticket& ticket);
   std::vector<TableRef> HeldTables() const;
   void RunReleased(Lock lock);

@@ -26,20 +26,32 @@ int KivoDBGetHandle::Prepare() {
 }
 
 void KivoDBGetHandle::Run() {
+  const int err = Guarded([this] { return Get(); });
+  if (err != 0) {
+    for (KivoCGet& get : gets) get.result.reset();
+    for (hb_result_t made : std::exchange(results_, {})) {
+      delete static_cast<KivoDBResultHandle*>(made);
+    }
+  }
+  Finish(err);
+}
+
+int KivoDBGetHandle::Get() {
   std::vector<ApiCommonGet*> batch;
   batch.reserve(gets.size());
   for (KivoCGet& get : gets) batch.push_back(&get);
-  int err = apiCommonGet(batch, *pelqInode->inode, {.shouldFlush = true});
-  if (err != 0) {
+  if (int err = apiCommonGet(batch, *pelqInode->inode, {.shouldFlush = true})) {
     KTRACE(LibHdfsApi, Err, "Could not perform GET operation on table %s: err = %s(%d)",
            NameText(gets[0].tableName).c_str(), STRERROR(err), err);
-  } else {
-    err = NameFamilies();
+    return err;
   }
-  if (err != 0) {
-    for (KivoCGet& get : gets) get.result.reset();
+  if (int err = NameFamilies()) return err;
+  results_.reserve(gets.size());
+  for (KivoCGet& get : gets) {
+    results_.push_back(get.result ? new KivoDBResultHandle(pelqInode, std::move(get.result))
+                                  : nullptr);
   }
-  Finish(err);
+  return 0;
 }
 
 // Also gives each row its share of the replies. In a multi-get, one that can't be named fails
@@ -67,16 +79,11 @@ int KivoDBGetHandle::NameFamilies() {
 }
 
 void KivoDBGetHandle::Deliver(int err) {
-  std::vector<hb_result_t> results;
-  results.reserve(gets.size());
-  for (KivoCGet& get : gets) {
-    results.push_back(get.result ? new KivoDBResultHandle(pelqInode, std::move(get.result))
-                                 : nullptr);
-  }
+  std::vector<hb_result_t> results = std::exchange(results_, {});
   const auto [cb, client, context] = std::tuple(cb_, pelqClient, userContext);
   Release();
   if (const hb_get_cb* single = std::get_if<hb_get_cb>(&cb)) {
-    return (*single)(err, client, this, results[0], context);
+    return (*single)(err, client, this, err == 0 ? results[0] : nullptr, context);
   }
   std::get<hb_multiget_cb>(cb)(err, client, this, err == 0 ? results.data() : nullptr, context);
 }

@@ -23,9 +23,11 @@ class KivoDBGetHandle final : public KivoDBOpHandle {
   int Prepare() override;
   void Run() override;
   void Deliver(int err) override;
+  [[nodiscard]] int Get();
   [[nodiscard]] int NameFamilies();
 
   Callback cb_;
+  std::vector<hb_result_t> results_;  // from a run that has succeeded until Deliver
 };
 
 }  // namespace kivo::fs

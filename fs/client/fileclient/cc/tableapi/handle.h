@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <new>
+#include <stdexcept>
 #include <string>
 
 #include "fs/client/fileclient/cc/base/thread_pool.h"
@@ -64,6 +65,8 @@ template <class Work>
       return work();
     }
   } catch (const std::bad_alloc&) {
+    return ENOMEM;
+  } catch (const std::length_error&) {  // a caller's length that no string can have
     return ENOMEM;
   }
 }

@@ -38,14 +38,23 @@ int KivoDBMutationHandle::Send(KivoDBClientHandle* client, hb_mutation_cb cb, vo
 
 int KivoDBMutationHandle::Prepare() { return PrepareSelection(&kivoMut().rc); }
 
+bool KivoDBMutationHandle::StartAtOnce(KivoDBClientHandle::Ticket* ticket) {
+  if (!isBuffered() || !bufferable) return false;
+  holders_.store(1, std::memory_order_relaxed);
+  return pelqClient->BufferAtOnce(put(), pelqInode, ticket);
+}
+
 void KivoDBMutationHandle::Run() {
   kivoMut().result.reset();
   if (isBuffered()) return Buffer();
   LeftQueue();
-  Inode& table = *pelqInode->inode;
-  if (increment()) return Finish(apiCommonIncrement(increment(), table, /*shouldFlush=*/false));
-  put()->setNeedResult(true);
-  Finish(apiCommonAppend(put(), table, /*shouldFlush=*/false, /*needResult=*/true));
+  const int err = Guarded([&] {
+    Inode& table = *pelqInode->inode;
+    if (increment()) return apiCommonIncrement(increment(), table, /*shouldFlush=*/false);
+    put()->setNeedResult(true);
+    return apiCommonAppend(put(), table, /*shouldFlush=*/false, /*needResult=*/true);
+  });
+  Finish(err);
 }
 
 void KivoDBMutationHandle::Buffer() {
@@ -58,12 +67,11 @@ void KivoDBMutationHandle::Buffer() {
                                        {.shouldFlush = !bufferable || isRetry()}, &taken);
   LeftQueue();
   if (taken == 0) return Finish(PositiveCode(err));
-  LetGo();
+  if (LetGo()) Finish(flushErr_);
 }
 
-void KivoDBMutationHandle::LetGo() {
-  if (holders_.fetch_sub(1, std::memory_order_acq_rel) == 1) Finish(flushErr_);
-}
+// True for the last.
+bool KivoDBMutationHandle::LetGo() { return holders_.fetch_sub(1, std::memory_order_acq_rel) == 1; }
 
 void KivoDBMutationHandle::Put::callBack(int status) {
   status_ = PositiveCode(status);
@@ -72,17 +80,22 @@ void KivoDBMutationHandle::Put::callBack(int status) {
 
 void KivoDBMutationHandle::Put::doWork() {
   const int status = status_;
+  EndedOperations ended;
   for (Put* put = this; put;) {
     KivoDBMutationHandle* const handle = put->handle_;
     put = static_cast<Put*>(put->next);
     handle->flushErr_ = status;
-    handle->LetGo();
+    if (handle->LetGo()) handle->Finish(status, &ended);
   }
 }
 
 void KivoDBMutationHandle::Deliver(int err) {
   std::unique_ptr<KivoCResult>& row = kivoMut().result;
-  hb_result_t result = row ? new KivoDBResultHandle(pelqInode, std::move(row)) : nullptr;
+  hb_result_t result = nullptr;
+  if (row && Guarded([&] { result = new KivoDBResultHandle(pelqInode, std::move(row)); }) != 0) {
+    err = ENOMEM;
+    row.reset();
+  }
   const auto [cb, client, context] = std::tuple(mutCb_, pelqClient, userContext);
   Release();
   cb(err, client, this, result, context);
@@ -107,7 +120,7 @@ int32_t Create(const byte_t* row, size_t length, pelq_mutation_t* made, const ch
       });
 }
 
-enum class Needs { kAny, kCells, kPutOrDelete, kDelete, kIncrement, kIndexRow };
+enum class Needs { kAny, kCells, kPutOrDelete, kDelete, kIncrement };
 
 bool Suits(KivoDBMutationHandle& handle, Needs needs) {
   switch (needs) {
@@ -119,8 +132,6 @@ bool Suits(KivoDBMutationHandle& handle, Needs needs) {
       return handle.isDelete();
     case Needs::kIncrement:
       return handle.increment();
-    case Needs::kIndexRow:
-      return handle.put() && handle.put()->IsBraskRequest();
     default:
       return true;
   }
@@ -295,7 +306,7 @@ KIVO_EXPORT int32_t pelq_put_set_minsnapid(pelq_put_t put, uint64_t minSnapId) {
 }
 
 KIVO_EXPORT int32_t pelq_put_set_generate_versionid(pelq_put_t put, bool generate) {
-  return Change(put, generate ? Needs::kIndexRow : Needs::kAny, {{!put, kNoPut}},
+  return Change(put, Needs::kAny, {{!put, kNoPut}},
                 [&](auto& handle) { handle.kivoMut().setGenerateVersionId(generate); });
 }
 

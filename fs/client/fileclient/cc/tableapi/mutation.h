@@ -58,15 +58,16 @@ class KivoDBMutationHandle final : public KivoDBOpHandle {
   };
 
   int Prepare() override;
+  bool StartAtOnce(KivoDBClientHandle::Ticket* ticket) override;
   void Run() override;
   void Deliver(int err) override;
   void Buffer();
-  void LetGo();
+  bool LetGo();
 
   std::variant<std::monostate, Put, KivoCIncrement> row_;
   hb_mutation_cb mutCb_ = nullptr;
 
-  // A buffered one ends when both the worker and the flush have let go of it.
+  // A buffered one ends when both the worker, if it had one, and the flush have let go of it.
   std::atomic<int> holders_ = 0;
   int flushErr_ = 0;
 };

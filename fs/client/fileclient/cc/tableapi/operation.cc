@@ -21,6 +21,16 @@ int populate_family_ids(const KivoDBTableInode& table, KivoCRowConstraint* rc) {
   return 0;
 }
 
+void EndedOperations::Add(KivoDBClientHandle* client, const KivoDBClientHandle::Ticket& ticket) {
+  if (client != client_ || count_ == tickets_.size()) Tell();
+  client_ = client;
+  tickets_[count_++] = ticket;
+}
+
+void EndedOperations::Tell() {
+  if (count_ > 0) client_->operationsFlushed({tickets_.data(), std::exchange(count_, 0)});
+}
+
 int KivoDBOpHandle::Claim() {
   if (!inFlight_.exchange(true, std::memory_order_acquire)) return 0;
   KTRACE(LibHdfsApi, Warn,
@@ -65,6 +75,7 @@ int KivoDBOpHandle::Send(KivoDBClientHandle* client, StringRef tableName, void* 
              NameText(tableName).c_str(), STRERROR(err), err);
       return err;
     }
+    if (StartAtOnce(&ticket_)) return 0;
     const TableRef* mutated = isMutation() ? &pelqInode : nullptr;
     return client->enqueueOperation(this, mutated, &ticket_) ? 0 : ENOBUFS;
   });
@@ -86,8 +97,10 @@ int KivoDBOpHandle::Reopen() {
 }
 
 void KivoDBOpHandle::doWork() {
-  int err = isRetry_ ? Reopen() : 0;
-  if (err == 0) err = ActFor(pelqInode->user, *pelqInode->kivClient);
+  const int err = Guarded([&] {
+    if (int failed = isRetry_ ? Reopen() : 0) return failed;
+    return ActFor(pelqInode->user, *pelqInode->kivClient);
+  });
   if (err == 0) return Run();
   LeftQueue();
   Finish(err);
@@ -98,6 +111,11 @@ void KivoDBOpHandle::LeftQueue() {
 }
 
 void KivoDBOpHandle::Finish(int err) {
+  EndedOperations ended;
+  Finish(err, &ended);
+}
+
+void KivoDBOpHandle::Finish(int err, EndedOperations* ended) {
   if (PositiveCode(err) == ESTALE && !std::exchange(hasRetried_, true)) {
     KTRACE(LibHdfsApi, Debug, "First try for %s failed with error: %s(%d)",
            isMutation() ? "flush" : "get", STRERROR(err), err);
@@ -107,7 +125,7 @@ void KivoDBOpHandle::Finish(int err) {
   KivoDBClientHandle* const client = pelqClient;
   const KivoDBClientHandle::Ticket ticket = ticket_;
   Deliver(err);
-  client->operationFlushed(ticket);
+  ended->Add(client, ticket);
 }
 
 }  // namespace kivo::fs

@@ -1,6 +1,7 @@
 // The one life of gets and mutations: claimed, prepared, queued, run, perhaps run again, delivered.
 #pragma once
 
+#include <array>
 #include <atomic>
 
 #include "fs/client/fileclient/cc/tableapi/client.h"
@@ -12,6 +13,24 @@ enum class PELQ_OPERATION_TYPE { INVAL_OP, GET, SCAN, MUTATION, REPL };
 
 // Gives each family of a selection its id, and logs a failure.
 [[nodiscard]] int populate_family_ids(const KivoDBTableInode& table, KivoCRowConstraint* rc);
+
+// Operations whose callbacks have returned. Their client is told of many at a time, at the latest
+// when this goes.
+class EndedOperations {
+ public:
+  EndedOperations() = default;
+  EndedOperations(const EndedOperations&) = delete;
+  ~EndedOperations() { Tell(); }
+
+  void Add(KivoDBClientHandle* client, const KivoDBClientHandle::Ticket& ticket);
+
+ private:
+  void Tell();
+
+  KivoDBClientHandle* client_ = nullptr;
+  std::array<KivoDBClientHandle::Ticket, 32> tickets_;
+  size_t count_ = 0;
+};
 
 // Its caller's, but from a send until just before the callback the library's.
 class KivoDBOpHandle : public KivoDBHandle {
@@ -34,6 +53,7 @@ class KivoDBOpHandle : public KivoDBHandle {
   // Ends a try, on a thread of either pool. The handle's first ESTALE opens the table anew and runs
   // it again.
   void Finish(int err);
+  void Finish(int err, EndedOperations* ended);
 
   // For Deliver: the handle is its caller's from now on, and must not be touched.
   void Release();
@@ -44,6 +64,8 @@ class KivoDBOpHandle : public KivoDBHandle {
   // Fits the selections to pelqInode, with PrepareSelection.
   [[nodiscard]] virtual int Prepare() = 0;
   [[nodiscard]] int PrepareSelection(KivoCRowConstraint* rc);
+  // Starts the prepared handle without the pool, if it can. It leads to one Finish, elsewhere.
+  virtual bool StartAtOnce(KivoDBClientHandle::Ticket* /*ticket*/) { return false; }
   // On a thread of the pool, as the connection's user. It leads to one Finish.
   virtual void Run() = 0;
   // Calls Release, and then the caller.

@@ -65,12 +65,16 @@ bool KivoDBScanHandle::Fetch() {
   if (std::exchange(scanErr_, 0) != 0) scanner_->setFetchererr(0);
   if (lostRows_ != 0 || kivoScan.maxRows == 0) return true;
 
-  kivoResults_.resize(std::min(kivoScan.maxRows, kMostRowsOfAStep));
-  toFill_.clear();
-  for (std::unique_ptr<KivoCResult>& row : kivoResults_) {
-    if (!row) row = std::make_unique<KivoCResult>(kivoScan.nsName, kivoScan.tableName);
-    toFill_.push_back(row.get());
-  }
+  scanErr_ = Guarded([&] {
+    kivoResults_.resize(std::min(kivoScan.maxRows, kMostRowsOfAStep));
+    scanWA_.rowdata.resize(kivoResults_.size());
+    toFill_.clear();
+    for (std::unique_ptr<KivoCResult>& row : kivoResults_) {
+      if (!row) row = std::make_unique<KivoCResult>(kivoScan.nsName, kivoScan.tableName);
+      toFill_.push_back(row.get());
+    }
+  });
+  if (scanErr_ != 0) return true;
   holders_ = 2;
   apiCommonAsyncScan(toFill_, *scanner_, &retRows_, &ScanCB, this, &scanWA_);
   return --holders_ == 0;
@@ -86,14 +90,18 @@ void KivoDBScanHandle::ScanCB(void* handle, int err) {
 int KivoDBScanHandle::TakeRows(std::vector<hb_result_t>* results) {
   if (scanErr_ != 0) return scanErr_;
   Inode& table = *pelqInode_->inode;
-  results->reserve(retRows_ + 1);
-  int err = retRows_ > 0 ? ActFor(pelqInode_->user, *pelqInode_->kivClient) : 0;
-  for (int i = 0; i < retRows_ && err == 0; ++i) {
-    std::unique_ptr<KivoCResult>& row = kivoResults_[i];
-    row->schemaVn = table.schemaVersion();
-    err = row->populateFamilyNames(table, &schema_);
-    if (err == 0) results->push_back(new KivoDBResultHandle(pelqInode_, std::move(row)));
-  }
+  const int err = Guarded([&] {
+    results->reserve(retRows_ + 1);
+    if (int failed = retRows_ > 0 ? ActFor(pelqInode_->user, *pelqInode_->kivClient) : 0) {
+      return failed;
+    }
+    for (std::unique_ptr<KivoCResult>& row : std::span(kivoResults_).first(retRows_)) {
+      row->schemaVn = table.schemaVersion();
+      if (int failed = row->populateFamilyNames(table, &schema_)) return failed;
+      results->push_back(new KivoDBResultHandle(pelqInode_, std::move(row)));
+    }
+    return 0;
+  });
   if (err != 0) lostRows_ = err;
   return results->empty() ? lostRows_ : 0;
 }

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/client/fileclient/cc/tableapi/user.h"
+#include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
 
@@ -21,6 +22,7 @@ namespace kivo::fs {
 struct KivoDBTableInode {
   ClientLease kivClient;
   UserRef user;
+  CredentialsMsg creds;  // his
   InodeRef inode;
   std::string name;  // its path
   uint64_t expireTime = 0;

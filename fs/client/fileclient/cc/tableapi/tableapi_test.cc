@@ -2,7 +2,9 @@
 
 #include <deque>
 #include <functional>
+#include <latch>
 
+#include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/tableapi/connection.h"
 #include "fs/client/fileclient/cc/tableapi/test_api.h"
 #include "fs/proto/fileserver.pb.h"
@@ -130,8 +132,9 @@ TEST_F(ApiTest, CallbacksResendFlushAndDestroy) {
 TEST_F(ApiTest, AFullPoolRefusesSendsButNoRetryAndNoEnd) {
   ASSERT_EQ(Put("a"), 0);
   fid = tables.AddTable("/t", {.families = {"g", "f"}});  // the connection's is stale
+  // The first needs the pool, and the others don't overtake it.
   hb_put_t puts[4] = {
-      NewPut("/t", "b", CellOf("f", "q", "v")), NewMutation(hb_put_create, "/t", "c"),
+      NewMutation(hb_put_create, "/t", "c"), NewPut("/t", "b", CellOf("f", "q", "v")),
       NewPut("/t", "d", CellOf("f", "q", "v")), NewPut("/t", "e", CellOf("f", "q", "v"))};
   hb_get_t get = NewGet("/t", "a");
   hb_scanner_t scanner = NewScanner(client, "/t");
@@ -172,6 +175,46 @@ TEST_F(ApiTest, AFullPoolRefusesSendsButNoRetryAndNoEnd) {
   hb_get_destroy(get);
 }
 
+TEST_F(ApiTest, APutGoesPastThePoolOnlyWhileItsTableHasRoom) {
+  ASSERT_EQ(Put("a"), 0);
+  const KivClientInitParams before = ClientSettings();
+  KivClientInitParams settings = before;
+  settings.dbPutThresholdMB = 1;
+  SetClientSettings(settings);
+  std::latch stalled(1);
+  cluster.Inject(kTableServers, PutProc, {0, [&](auto&) { stalled.wait(); }}, cluster.kAlways);
+  const std::string value(100 << 10, 'v');
+  std::deque<Answer> answers;
+  gate.Close();
+  do {
+    const hb_mutation_cb stored = [](int32_t err, hb_client_t, hb_put_t put, hb_result_t,
+                                     void* to) {
+      hb_mutation_destroy(put);
+      Answer::Ended(err, nullptr, to);
+    };
+    hb_mutation_send(client, NewPut("/t", "b", CellOf("f", "q", value)), stored,
+                     &answers.emplace_back());
+  } while ((answers.back().calls() == 0 || answers.back().Wait() == 0) && answers.size() < 100);
+  stalled.count_down();
+  gate.Open();
+  EXPECT_GT(answers.size(), 10u);
+  EXPECT_EQ(Await(hb_client_flush, client), 0);
+  for (Answer& answer : answers) EXPECT_EQ(answer.Wait(), &answer == &answers.back() ? ENOBUFS : 0);
+  SetClientSettings(before);
+}
+
+// No string can be that long, so this needs no allocator that fails.
+TEST_F(ApiTest, MemoryThatAWorkerCannotHaveFailsOnlyItsCall) {
+  const std::string_view endless("k", PTRDIFF_MAX);
+  hb_append_t append = NewMutation(hb_append_create, "/t", "a");
+  const hb_cell_t cell = CellOf("f", "q", endless);
+  hb_append_add_column(append, &cell);
+  EXPECT_EQ(Mutate(client, append), ENOMEM);
+  Row row;
+  EXPECT_EQ(Fetch(client, NewGet("/t", endless), &row), ENOMEM);
+  EXPECT_EQ(Put("a"), 0);
+}
+
 TEST_F(ApiTest, AHandleIsRetriedOnceInItsLife) {
   ASSERT_EQ(Put("a"), 0);
   hb_increment_t increment = NewMutation(hb_increment_create, "/t", "n");
@@ -199,6 +242,7 @@ TEST_F(ApiTest, AFlushWaitsOnlyForWhatCameBefore) {
   gate.Close();
   pelq_admin_table_expire(admin, nullptr, "/t");
   hb_put_t second = NewPut("/u", "b", CellOf("f", "q", "v"));
+  hb_mutation_set_bufferable(second, false);  // so it waits at the gate
   EXPECT_EQ(firstStored.calls(), 0);
   hb_client_flush(client, &Answer::Ended, &firstFlushed);
   hb_mutation_send(client, second, &Answer::OfRow, &secondStored);

@@ -74,10 +74,13 @@ class GetCall::Run {
     if (call_.options_.isChangelog) request.set_isreplop(true);
     request.set_schemaversion(table_.schemaVersion());
     auto& keys = *request.mutable_keys();
+    const auto takeBack = [](auto* lent) {
+      lent->UnsafeArenaExtractSubrange(0, lent->size(), nullptr);
+    };
+    const std::unique_ptr<std::remove_reference_t<decltype(keys)>, decltype(takeBack)> lent(&keys);
     for (const int row : op.getIdxs) keys.UnsafeArenaAddAllocated(&call_.rows[row].asked);
     const int err = table_.client().DBGetRPC(table_, op.tablet->fid, &request, &op.getResp, data,
                                              call_.getNewArena(&ClientStats::stgaalloc));
-    keys.UnsafeArenaExtractSubrange(0, keys.size(), nullptr);
     if (op.getResp.schemaversionold()) call_.updateSchema = true;
     return err;
   }
@@ -189,14 +192,27 @@ void GetCall::FanOut(size_t count, const std::function<void(size_t)>& run) {
   // A thread of the queue must not wait for the queue.
   const size_t here = WriteQueue::IsOnFlusher() ? count : std::min<size_t>(count, 1);
   std::vector<AsyncReqBuffer> others;
-  for (size_t i = here; i < count; ++i) {
-    others.push_back(g_WriteQueue.ScheduleAsyncRequest([this, &run, i] {
-      const Op op(table.client(), &creds);
-      const Op::OnThread asCaller(op);
-      run(i);
-    }));
-  }
-  for (size_t i = 0; i < here; ++i) run(i);
+  others.reserve(count - here);
+  // Whoever runs out of memory, all are waited for: they use this stack.
+  const auto guarded = [this](const auto& work) {
+    try {
+      work();
+    } catch (const std::bad_alloc&) {
+      error_ = ENOMEM;
+    }
+  };
+  guarded([&] {
+    for (size_t i = here; i < count; ++i) {
+      others.push_back(g_WriteQueue.ScheduleAsyncRequest([this, &run, &guarded, i] {
+        guarded([&] {
+          const Op op(table.client(), &creds);
+          const Op::OnThread asCaller(op);
+          run(i);
+        });
+      }));
+    }
+    for (size_t i = 0; i < here; ++i) run(i);
+  });
   for (const AsyncReqBuffer& other : others) other.WaitOnCompletion();
 }
 

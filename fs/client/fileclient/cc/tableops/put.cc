@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/inode/inode.h"
+#include "fs/client/fileclient/cc/putbuffer/table_writer.h"
+#include "fs/client/fileclient/cc/table/table_state.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -92,6 +94,17 @@ int apiCommonPutOrDelete(std::span<ApiCommonPut* const> kivoPuts, Inode& table,
   if (numTaken) *numTaken = taken;
   const int failed = used.empty() ? 0 : table.FlushSpecificPutBuffers(&used, options.shouldBlock);
   return refused != 0 ? refused : failed;
+}
+
+bool apiCommonPutAtOnce(ApiCommonPut* put, Inode& table, const CredentialsMsg& creds) {
+  const int64_t size = RowSizeEstimate(*put);
+  if (put->hasNothingToSend() || size >= INT32_MAX || table.tableState().periodicFlushError != 0) {
+    return false;
+  }
+  put->acquireGlobalReference();
+  if (TableWriter::Of(table).AddAtOnce(creds, put, size)) return true;
+  put->releaseInternalReference();
+  return false;
 }
 
 int apiCommonFlushPuts(Inode& table) {

@@ -7,6 +7,7 @@
 
 namespace kivo::fs {
 
+class CredentialsMsg;
 class Inode;
 
 struct PutOrDeleteOptions {
@@ -23,6 +24,10 @@ struct PutOrDeleteOptions {
 [[nodiscard]] int apiCommonPutOrDelete(std::span<ApiCommonPut* const> kivoPuts, Inode& table,
                                        const PutOrDeleteOptions& options = {},
                                        size_t* numTaken = nullptr);
+
+// Takes one put for that user if a buffer can have it without a request or a wait. It calls nobody
+// back on this thread. False leaves the put to apiCommonPutOrDelete.
+[[nodiscard]] bool apiCommonPutAtOnce(ApiCommonPut* put, Inode& table, const CredentialsMsg& creds);
 
 // Sends all buffered puts and waits for them. EIO at once if a flush has failed unheard.
 [[nodiscard]] int apiCommonFlushPuts(Inode& table);

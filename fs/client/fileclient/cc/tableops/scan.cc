@@ -33,14 +33,20 @@ int FetchFailed(const ClientScanWA& wa, int err) {
   return err;
 }
 
+int DecodeRow(ApiCommonResult& result, const ScannedRow& row, ParsedRow& scratch, bool isJson) {
+  try {
+    return row.err != 0 ? row.err : result.parseScannedRow(row, scratch, isJson);
+  } catch (const std::bad_alloc&) {
+    return ENOMEM;
+  }
+}
+
 int DecodeRows(ClientScanWA& wa) {
   const Inode& table = *wa.scanner->inode();
   const bool isJson = table.json();
   const SlowTimer timer;
   for (int i = 0; i < *wa.retRows; ++i) {
-    const ScannedRow& row = wa.rowdata[i];
-    const int err =
-        row.err != 0 ? row.err : wa.kivoResults[i]->parseScannedRow(row, wa.parsedRow, isJson);
+    const int err = DecodeRow(*wa.kivoResults[i], wa.rowdata[i], wa.parsedRow, isJson);
     if (err == 0) continue;
     KTRACE(ApiCommon, Err, "Decoder failed for table %s, row # %d", table.name().c_str(), i);
     *wa.retRows = i;

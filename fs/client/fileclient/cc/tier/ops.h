@@ -94,7 +94,7 @@ Task<int> TieredObjectRA(Op& op, Fid fid, FragRange range);
 
 // Tells the file's detector of a read, and starts what that asks for.
 Task<int> UpdateTierReadAhead(Op& op, Inode& inode, TieredChunk chunk, uint32_t chunkIndex,
-                              uint64_t offset);
+                              uint64_t offset, uint64_t length);
 // In the name of the operation's user.
 void TieredReadAhead(Op& op, Inode& inode, RAWork work);
 

@@ -31,7 +31,7 @@ const Step& StepAt(uint32_t hits) {
 
 }  // namespace
 
-void RAState::TrackRead(uint32_t chunkIndex, uint64_t offset) {
+void RAState::TrackRead(uint32_t chunkIndex, uint64_t offset, uint64_t length) {
   if (chunkIndex_ < chunkIndex) {
     const RAState old = std::exchange(*this, {});
     chunkIndex_ = chunkIndex;
@@ -40,20 +40,32 @@ void RAState::TrackRead(uint32_t chunkIndex, uint64_t offset) {
     adviseRAPos_ = old.nextChunkAdviseRAPos_;
   }
   doRA_ = doAdviseRA_ = false;
-  const uint64_t window = offset / kWindow;
-  const uint64_t bit = uint64_t{1} << offset / kBlock % 8;
+  // A long read fills all of its blocks, or the window would never move; it misses only once.
+  uint64_t block = offset / kBlock;
+  while (TrackBlock(block) && (block + 1) * kBlock < offset + length) ++block;
+}
+
+bool RAState::TrackBlock(uint64_t block) {
+  const uint64_t window = block / 8;
+  const uint64_t bit = uint64_t{1} << block % 8;
   if (window + 1 < raWindow_) {
     if (++raMisses_ >= 4) *this = {};
-  } else if (window >= raWindow_ + 4) {
-    if (++raMisses_ <= 4) return;
-    *this = {};
-    raWindow_ = window + 1;
-  } else if (window != raWindow_) {
+    return false;
+  }
+  if (window >= raWindow_ + 4) {
+    if (++raMisses_ > 4) {
+      *this = {};
+      raWindow_ = window + 1;
+    }
+    return false;
+  }
+  if (window != raWindow_) {
     if (window > raWindow_) raMap_ |= bit << 8 * (window - raWindow_);
     doRA_ = doAdviseRA_ = true;
   } else if (!(raMap_ & bit)) {
     Hit(bit);
   }
+  return true;
 }
 
 void RAState::Hit(uint64_t bit) {

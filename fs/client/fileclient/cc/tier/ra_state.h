@@ -19,7 +19,7 @@ class RAState {
   };
 
   // Once for each read, then the two questions.
-  void TrackRead(uint32_t chunkIndex, uint64_t offset);
+  void TrackRead(uint32_t chunkIndex, uint64_t offset, uint64_t length);
   std::optional<Range> GetTokenRAParams();
   std::optional<Range> GetAdviseRAParams();
 
@@ -29,6 +29,8 @@ class RAState {
  private:
   struct Reach;
   std::optional<Range> Next(Reach reach, uint64_t* position, bool* isDue) const;
+  // False for a miss.
+  bool TrackBlock(uint64_t block);
   void Hit(uint64_t bit);
 
   uint32_t chunkIndex_ = 0;

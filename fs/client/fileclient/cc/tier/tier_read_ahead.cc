@@ -99,13 +99,13 @@ void ops::TieredReadAhead(Op& op, Inode& inode, RAWork work) {
 }
 
 Task<int> ops::UpdateTierReadAhead(Op& op, Inode& inode, TieredChunk chunk, uint32_t chunkIndex,
-                                   uint64_t offset) {
+                                   uint64_t offset, uint64_t length) {
   if (inode.fattr(&KivClntFileAttr::fileType) != FTRegular) co_return 0;
   std::optional<RAState::Range> tokens, advice;
   {
     std::lock_guard lock(chunk.state->raLock);
     RAState& detector = chunk.state->raState;
-    detector.TrackRead(chunkIndex, offset);
+    detector.TrackRead(chunkIndex, offset, length);
     tokens = detector.GetTokenRAParams();
     advice = detector.GetAdviseRAParams();
   }

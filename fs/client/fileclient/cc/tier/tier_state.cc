@@ -90,6 +90,20 @@ void StripeletTokenCache::InvalidateStripeletToken(const Op& op, const Fid& fid,
   if (found != entries_.end() && found->second.run.get() == &run) entries_.erase(found);
 }
 
+void StripeletTokenCache::CountServed(const Op& op, const Fid& fid, uint64_t clusterIdx,
+                                      uint32_t bytes) {
+  constexpr uint64_t kAll = kRunSize - ClusterSize;  // a file may keep its first cluster apart
+  std::lock_guard lock(tokenCacheLock_);
+  const auto found = entries_.find(KeyOf(op, fid, clusterIdx));
+  if (found == entries_.end() || !found->second.run || found->second.served >= kAll) return;
+  if ((found->second.served += bytes) < kAll) return;
+  spent_.push_back(found->first);
+  if (spent_.size() <= kMaxSpent) return;
+  const auto oldest = entries_.find(spent_.front());
+  if (oldest != entries_.end() && oldest->second.served >= kAll) entries_.erase(oldest);
+  spent_.erase(spent_.begin());
+}
+
 // ---- Containers that are offline
 
 bool OfflineCidCache::IsContainerOfflineLocked(uint32_t cid) {

@@ -3,13 +3,13 @@
 // the inode: the last to do so may have to unlink the file.
 #pragma once
 
-#include <deque>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <tuple>
 #include <unordered_map>
+#include <vector>
 
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/fileclient/cc/tier/ra_state.h"
@@ -22,6 +22,7 @@ class StripeletTokenCache {
  public:
   static constexpr uint32_t kLifeSecs = 600;  // so long another client's write may go unseen
   static constexpr size_t kMaxEntries = 1024;
+  static constexpr size_t kMaxSpent = 4;
 
   // The run that holds a cluster, as it is since `epoch`. Of those who miss it, one asks and the
   // others wait; his error is his alone.
@@ -30,6 +31,9 @@ class StripeletTokenCache {
   // Forgets that run, unless another has taken its place.
   void InvalidateStripeletToken(const Op& op, const Fid& fid, uint64_t clusterIdx,
                                 const ClusterRun& run);
+  // A run that has served as many bytes as it holds is spent, and only the last few of those stay:
+  // who reads a file through leaves nothing behind, and no reader scans more often than he does.
+  void CountServed(const Op& op, const Fid& fid, uint64_t clusterIdx, uint32_t bytes);
 
  private:
   using Key = std::tuple<uint32_t, uint32_t, uint32_t, uint64_t, uint32_t>;  // fid, run, user
@@ -40,6 +44,7 @@ class StripeletTokenCache {
     uint64_t epoch = 0;                     // before that began
     uint32_t lastModified = 0;              // in seconds
     uint64_t serial = 0;
+    uint64_t served = 0;  // bytes
   };
   static Key KeyOf(const Op& op, const Fid& fid, uint64_t clusterIdx);
   Task<int> Fill(Op& op, Fid fid, uint64_t clusterIdx, uint64_t epoch,
@@ -48,6 +53,7 @@ class StripeletTokenCache {
 
   std::mutex tokenCacheLock_;  // guards what follows
   std::map<Key, Entry> entries_;
+  std::vector<Key> spent_;  // the oldest first
   uint64_t numFills_ = 0;
   Condition filled_;
 };

@@ -63,6 +63,7 @@ class ChunkRead {
       int err = co_await ReadOthers(op);
       if (err == 0) err = co_await ReadStored(op, rescans-- > 0 ? &isRefused : nullptr);
       if (err == EFAULT) TieredTokenInvalidate(op);
+      if (err == 0) chunk_.state->tokens.CountServed(op, chunk_.fid, offset_ / ClusterSize, length);
       if (!isRefused) co_return err;
     }
   }
@@ -250,7 +251,7 @@ Task<int> ReadPieces(Op& op, Inode& inode, uint64_t startOff, std::span<const io
     if (int err = co_await ops::GetECProps(op, chunk.fid, &isECTier, &chunk.ecStripeletSize))
       co_return err;
     (void)co_await ops::UpdateTierReadAhead(op, inode, chunk, TieredChunkIndex(chunkSize, at),
-                                            piece.offset);
+                                            piece.offset, piece.length);
     ChunkRead read(inode, chunk, isECTier, piece.offset, part, options);
     if (int err = co_await read.TieredChunkRead(op)) co_return err;
     *done += read.count();

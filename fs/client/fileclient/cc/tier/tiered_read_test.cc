@@ -332,6 +332,23 @@ TEST_P(TieredRead, ScansOnceForAllReadersOfARun) {
   EXPECT_EQ(Scans(), 2);
 }
 
+TEST_F(TierTest, RunsThatWereReadThroughAreForgotten) {
+  Enable();
+  constexpr uint64_t kRuns = StripeletTokenCache::kMaxSpent + 2, kStart = 2 * kRunSize;
+  const File file = Create("/f", kStart + kRuns * kRunSize, "end");
+  tier.Offload("/f");
+  file->inode().isOffloaded_ = true;
+  const auto scansFor = [&](uint64_t run, size_t size) {
+    const uint64_t before = Scans();
+    EXPECT_BYTES(Read(false, file->inode(), kStart + run * kRunSize, size), std::string(size, 0));
+    return Scans() - before;
+  };
+  for (uint64_t run = 0; run < kRuns; ++run) EXPECT_EQ(scansFor(run, run ? kRunSize : 100), 1);
+  EXPECT_EQ(scansFor(0, 100), 0);
+  EXPECT_EQ(scansFor(1, 100), 1);
+  EXPECT_EQ(scansFor(2, 100), 0);
+}
+
 TEST_P(TieredRead, ReadsAheadInTheReadersName) {
   Enable({.erasureCoded = true});
   const std::string bytes = SomeBytes(2 << 20);
@@ -475,8 +492,8 @@ TEST(TierTokens, PlansFollowCompressedLengthsAndFragments) {
 TEST(TierReadAhead, GrowsWithHitsAndStartsAgainAfterMisses) {
   constexpr uint64_t kMb = 1 << 20;
   RAState state;
-  const auto read = [&](uint32_t chunk, uint64_t offset) {
-    state.TrackRead(chunk, offset);
+  const auto read = [&](uint32_t chunk, uint64_t offset, uint64_t length = 1) {
+    state.TrackRead(chunk, offset, length);
     std::string told;
     for (const auto& range : {state.GetTokenRAParams(), state.GetAdviseRAParams()}) {
       told += range ? std::to_string(range->offset / kMb) + '+' +
@@ -496,6 +513,10 @@ TEST(TierReadAhead, GrowsWithHitsAndStartsAgainAfterMisses) {
   EXPECT_EQ(read(2, 0), "2+2 0+1 ");
   for (int i = 0; i < 5; ++i) EXPECT_EQ(read(2, 9 * kMb), "- - ");
   EXPECT_EQ(read(2, 0), "0+1 0+1 ");
+
+  // Long reads move the window too.
+  for (offset = 0; offset < 8 * kMb; offset += kMb) read(3, offset, kMb);
+  EXPECT_NE(read(3, offset, kMb), "- - ");
 }
 
 TEST(TierOfflineRing, KeepsTheLastEightForFiveMinutes) {

@@ -1,4 +1,6 @@
 // Asks the file server what the clusters of a run are, and the gateway where the purged ones lie.
+#include <google/protobuf/arena.h>
+
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/call/fscall.h"
@@ -75,14 +77,15 @@ Task<int> ops::GetClusterDesc(Op& op, Fid fid, uint64_t clusterIdx, uint32_t cou
 }
 
 Task<int> ops::getAccessToken(Op& op, Fid fid, ClusterRun* run) {
-  ScanFileClustersResponse scan;
   while (run->next() < run->end()) {
+    google::protobuf::Arena arena;  // the replies are a thousand small messages
+    auto& scan = *google::protobuf::Arena::CreateMessage<ScanFileClustersResponse>(&arena);
+    auto& locations = *google::protobuf::Arena::CreateMessage<GetVcdLocationsResponse>(&arena);
     if (int err = co_await GetClusterDesc(op, fid, run->next(), run->end() - run->next(), &scan,
                                           /*needVcdLocationToken=*/true, FormOf(op).isFileOp)) {
       KTRACE(Client, Err, "GetAccessToken: GetClusterDesc failed with err %d", err);
       co_return err;
     }
-    GetVcdLocationsResponse locations;
     std::shared_ptr<const DirectReader> direct;
     bool hasPurged;
     int nonsense = run->Check(scan, &hasPurged);

@@ -32,11 +32,13 @@ struct CommitEntry {
   std::optional<std::string> metadata = {};
 };
 
-// Comes after the commit's turn, so it may commit again. Not once the consumer is closed.
+// Comes after the commit's turn, so it may commit again.
 class ListenerCommitCallback {
  public:
   virtual ~ListenerCommitCallback() = default;
   virtual void OnCommitCompletion(std::span<const CommitEntry> entries, int32_t error) = 0;
+  // Whether it comes once the consumer is closed, too: also for a commit that he then refuses.
+  virtual bool comesAfterClose() const { return false; }
 };
 
 // One handle for each topic. For a list its partition id is the number of partitions, else 0.

@@ -65,6 +65,9 @@ int Committer::Run(Lock& lock, const CommitRef& commit, bool sync, Callback call
   if (listener_.closed()) {
     lock.unlock();
     KTRACE(StreamsListener, Debug, "Commit failed as ListenerImpl is marked for close");
+    if (callback && callback->comesAfterClose()) {
+      callback->OnCommitCompletion(commit->entries, EINVAL);
+    }
     return EINVAL;
   }
   commit->callback = std::move(callback);
@@ -175,7 +178,8 @@ int Committer::StoreRow(const Commit& commit, const Row& row) const {
 }
 
 void Committer::Complete(Commit& commit) {
-  if (const Callback callback = std::move(commit.callback); callback && !listener_.closed()) {
+  if (const Callback callback = std::move(commit.callback);
+      callback && (!listener_.closed() || callback->comesAfterClose())) {
     callback->OnCommitCompletion(commit.entries, commit.err);
   }
   if (!commit.isAsync) return;

@@ -173,7 +173,8 @@ int SkarelProducer::Flush() {
   return 0;
 }
 
-int SkarelProducer::Send(ProducerRecordCommon* record, ProducerCallback cb, void* ctx, bool block) {
+int SkarelProducer::Send(ProducerRecordCommon* record, ProducerCallback cb, void* ctx, bool block,
+                         TopicRef* lastTopic) {
   if (IsForkedChild()) return ENOTCONN;
   const Gate::Pass call(calls_);
   const std::optional<uint64_t> bytes = record ? BytesOf(*record) : std::nullopt;
@@ -203,7 +204,8 @@ int SkarelProducer::Send(ProducerRecordCommon* record, ProducerCallback cb, void
            err, record->key().size(), record->value().size(), bufferPool_.MaxPoolSz());
     return err;
   }
-  TopicRef topic;
+  TopicRef found;
+  TopicRef& topic = lastTopic ? *lastTopic : found;
   if (int err = LookupOrPopulateTopic(*record, &topic)) return err;
   SkarelSendBuffer* buffer = ChoosePartition(*record, *topic);
   if (!buffer) {
@@ -223,7 +225,9 @@ int SkarelProducer::LookupOrPopulateTopic(const ProducerRecordCommon& record, To
 
   if (feed) feed->Normalize();
   const StringRef name = GetNormalizedStreamName(record.topicFullName());
-  *topic = topics_.Find(name);
+  if (!*topic || (*topic)->closed() || (*topic)->streamTopicName() != name) {
+    *topic = topics_.Find(name);
+  }
   if (!*topic || (*topic)->isDeleted()) {
     if (!CheckFullPathIsValid(name)) {
       KTRACE(StreamsClient, Err, "Send: invalid topic %s, err %d", PrintableName(name).c_str(),

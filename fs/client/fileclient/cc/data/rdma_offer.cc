@@ -1,0 +1,49 @@
+#include "fs/client/fileclient/cc/data/rdma_offer.h"
+
+#include "fs/client/fileclient/cc/base/shmem.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/common/errors.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rdma_helper.h"
+
+namespace kivo::fs {
+namespace {
+
+// What a server answers that makes no transfers, or whose transfer failed. If the status has
+// another cause, the try by TCP meets it again.
+bool MayBeOfTransfer(int status) {
+  return status == ENOSYS || status == EOPNOTSUPP || status == EAGAIN || status == ESTALE ||
+         status == EFAULT;
+}
+
+}  // namespace
+
+bool RdmaOffer::IsPossible(KivClient& client, const FsTry& attempt) const {
+  const auto isReady = g_RdmaHelper->IsRdmaReadyFunc;
+  if (!isReady || rdmaAttempted_ || attempt.numTries != 0) return false;
+  if (!client.supportRdmaTransport_) {
+    if (retryRdmaRequestTimer != 0) return false;
+    client.supportRdmaTransport_ = true;
+  }
+  return isReady(attempt.binding);
+}
+
+uint64_t RdmaOffer::Make() {
+  rdmaAttempted_ = true;
+  return reinterpret_cast<uintptr_t>(shmem.GetShmBase());
+}
+
+Task<int> RdmaOffer::End(Op& op, const FsTry& attempt, FsReply* reply) {
+  if (MayHaveArrived(reply->err)) {
+    (void)co_await op.Park([&] { attempt.binding->RefreshRdmaConnections(&Driver::Wake, &op); });
+  }
+  const int status = PositiveCode(reply->status);
+  if (status == ENOSYS && attempt.procedure == FileWriteMCProc) {
+    op.client().SetSupportRdmaTransport(false);
+  }
+  reply->isRepeated = MayBeOfTransfer(status);
+  co_return 0;
+}
+
+}  // namespace kivo::fs

@@ -1,0 +1,233 @@
+// Reads and writes by RDMA that go wrong.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <random>
+#include <thread>
+
+#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/base/page_set.h"
+#include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/openfile/path_open.h"
+#include "fs/common/errors.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_binding.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+#include "testing/rdma_listener.h"
+#include "testing/rdma_network.h"
+#include "testing/seal.h"
+
+namespace kivo::fs {
+namespace {
+
+using kivo::testing::SimulatedVerbs;
+using standin::Call;
+using standin::Fault;
+using standin::kFileServers;
+using standin::RdmaLink;
+
+constexpr size_t kSize = 5 * BlockSize;
+
+bool Eventually(const std::function<bool()>& holds) {
+  for (int i = 0; i < 3000; ++i) {
+    if (holds()) return true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return false;
+}
+
+int FreePages() {
+  int count = 0;
+  for (std::vector<PageSet> taken; taken.emplace_back(1).isShared();) ++count;
+  return count;
+}
+
+int Descriptors() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+}
+
+// The parameter: reads and writes are encrypted, and run on the dispatcher queues.
+class RdmaOfferTest : public ::testing::TestWithParam<bool> {
+ protected:
+  void SetUp() override {
+    if (!kivo::testing::EnterRdmaNetwork()) GTEST_SKIP();
+    if (GetParam()) setenv("KIVO_USE_ASYNC_DATA_PROCS", "1", 1);
+    cluster.emplace(standin::StandInCluster::Options{
+        .serverKey = GetParam() ? standin::RandomBytes(standin::kKeySize) : "", .rdma = true});
+    home.emplace(std::vector{&*cluster},
+                 std::map<std::string, std::string>{{"fs.kivo.disable.rdma.transport", "false"},
+                                                    {"fs.kivo.io.remoteonly", "true"}});
+    ASSERT_EQ(connectCluster("default", 0, &client), 0);
+    file = Create("/file");
+    AwaitRdma();
+  }
+
+  std::unique_ptr<InodePlus> Create(const std::string& path) {
+    std::unique_ptr<InodePlus> made;
+    EXPECT_EQ(create(client, path, READ_WRITE_STREAM, {}, &made), 0);
+    made->inode().encryptOnWire_ = GetParam();
+    return made;
+  }
+
+  // Writes new bytes, and reads them from the server into shared pages.
+  void WriteAndRead(InodePlus& to) {
+    const std::string bytes = standin::RandomBytes(kSize);
+    ASSERT_EQ(to.pwrite(0, bytes.data(), kSize), static_cast<int>(kSize));
+    ASSERT_EQ(to.flushBuffers(), 0);
+    const PageSet pages(kSize / BlockSize);
+    bool eof, lost = false;
+    ASSERT_EQ(client->ReadRPC(to.inode(), 0, pages.vecs(), &eof, {.buffersLost = &lost}),
+              static_cast<int>(kSize));
+    for (int i = 0; i < pages.size(); ++i) {
+      ASSERT_EQ(memcmp(pages[i], &bytes[i * BlockSize], BlockSize), 0);
+    }
+  }
+
+  bool GoesByRdma() {
+    const uint64_t before = cluster->traffic.byTcp;
+    WriteAndRead(*file);
+    return cluster->traffic.byTcp == before;
+  }
+  void AwaitRdma() {
+    ASSERT_TRUE(Eventually([&] { return GoesByRdma() || HasFailure(); }));
+  }
+
+  // Whether the last two requests were one with an offer, then one without.
+  template <class Request>
+  bool WasRepeatedByTcp(int procedure) {
+    const auto sent = cluster->requests<Request>(kFileServers, procedure);
+    return sent.end()[-2].has_rdmabaseaddr() && !sent.back().has_rdmabaseaddr();
+  }
+
+  std::optional<standin::StandInCluster> cluster;
+  std::optional<standin::KivoHome> home;
+  FakeClock clock;
+  ClientLease client;
+  std::unique_ptr<InodePlus> file;
+};
+
+TEST_P(RdmaOfferTest, AServerThatComesLateFindsThePagesClosed) {
+  const int freePages = FreePages();
+  for (const int procedure : {FileReadMCProc, FileWriteMCProc}) {
+    std::mutex mutex;
+    std::shared_ptr<RdmaLink> link;
+    int late = 0;
+    const RdmaLink::Range page = {reinterpret_cast<uint64_t>(shmem.GetShmBase()), BlockSize};
+    const auto keepSilent = [&](Call& call) {
+      std::lock_guard lock(mutex);
+      link = call.rdma;
+      call.delivery.silent = true;
+    };
+    const auto transferAtTheRetry = [&](Call&) {
+      std::lock_guard lock(mutex);
+      if (!link) return;
+      std::string bytes(BlockSize, '!');
+      late = procedure == FileReadMCProc ? link->Write({&page, 1}, bytes)
+                                         : link->Read({&page, 1}, &bytes);
+    };
+    // On a slow machine an earlier call may time out as well; then this one goes by TCP.
+    for (bool wasOffered = false; !wasOffered && !HasFailure(); AwaitRdma()) {
+      cluster->Inject(kFileServers, procedure, {EIO, keepSilent});
+      cluster->Inject(kFileServers, procedure, {0, transferAtTheRetry});
+      const int usual = RpcBinding::timeoutSeconds_.exchange(2);
+      WriteAndRead(*file);
+      RpcBinding::timeoutSeconds_ = usual;
+      std::lock_guard lock(mutex);
+      wasOffered = link != nullptr;
+    }
+    EXPECT_EQ(late, EAGAIN) << procedure;
+  }
+  EXPECT_EQ(FreePages(), freePages);
+}
+
+TEST_P(RdmaOfferTest, WhatTheServerCannotTransferGoesByTcp) {
+  for (const int status : {EAGAIN, ESTALE, int{kErrServerRetry}}) {
+    cluster->Inject(kFileServers, FileWriteMCProc, Fault::Status(status));
+    cluster->Inject(kFileServers, FileReadMCProc, Fault::Status(status));
+    WriteAndRead(*file);
+    EXPECT_TRUE(WasRepeatedByTcp<WriteFileRequest>(FileWriteMCProc)) << status;
+    EXPECT_TRUE(WasRepeatedByTcp<ReadFileRequest>(FileReadMCProc)) << status;
+    EXPECT_TRUE(GoesByRdma());
+  }
+}
+
+TEST_P(RdmaOfferTest, AServerWithoutRdmaWritesSwitchesItOffForAnHour) {
+  cluster->Inject(kFileServers, FileWriteMCProc, Fault::Status(ENOSYS));
+  WriteAndRead(*file);
+  EXPECT_TRUE(WasRepeatedByTcp<WriteFileRequest>(FileWriteMCProc));
+  const uint64_t byRdma = cluster->traffic.byRdma;
+  WriteAndRead(*file);
+  EXPECT_EQ(cluster->traffic.byRdma, byRdma);
+  EXPECT_GT(retryRdmaRequestTimer.exchange(0), 110);
+  EXPECT_TRUE(GoesByRdma());
+
+  // The same answer by TCP is the server's last word.
+  cluster->Inject(kFileServers, FileWriteMCProc, Fault::Status(ENOSYS), cluster->kAlways);
+  ASSERT_EQ(file->pwrite(0, "x", 1), 1);
+  EXPECT_NE(file->flushBuffers(), 0);
+}
+
+TEST_P(RdmaOfferTest, AReplyThatClaimsWhatDidNotArriveIsDamaged) {
+  const Fault moreThanThePages =
+      Fault::Alter<ReadFileResponse>([](ReadFileResponse& reply, standin::Payload&) {
+        reply.mutable_blockinfo(0)->set_length(1 << 30);
+        reply.set_encryptedlength(1 << 30);
+      });
+  cluster->Inject(kFileServers, FileReadMCProc, moreThanThePages);
+  WriteAndRead(*file);
+  EXPECT_TRUE(WasRepeatedByTcp<ReadFileRequest>(FileReadMCProc));
+
+  // The pages hold the right bytes, but the second try has not offered them.
+  const auto claim = [](Call& call) {
+    call.reply.data.Clear();
+    call.reply.header.hasRdmaPayload = true;
+  };
+  cluster->Inject(kFileServers, FileReadMCProc, moreThanThePages);
+  cluster->Inject(kFileServers, FileReadMCProc, {0, claim});
+  std::string into(kSize, 0);
+  const iovec buffer = {into.data(), kSize};
+  bool eof;
+  EXPECT_EQ(client->ReadRPC(file->inode(), 0, {&buffer, 1}, &eof, {}), -EIO);
+}
+
+TEST_P(RdmaOfferTest, ComesBackAfterEveryTroubleAndLeavesNothingBehind) {
+  auto* verbs = SimulatedVerbs();
+  const auto live = [&] { return verbs ? verbs->Live() : kivo::testing::VerbsCounts(); };
+  const auto before = std::tuple(FreePages(), Descriptors(), live());
+  standin::ScriptedPeer& server = cluster->server(0);
+  std::vector<std::function<void()>> troubles = {
+      [&] { server.rdma()->Disconnect(); }, [&] { server.CloseConnections(); },
+      [&] { server.StopAndWait(), server.Start(); },
+      [&] { cluster->Inject(kFileServers, FileReadMCProc, Fault::Drop()); },
+      [&] { cluster->Inject(kFileServers, FileWriteMCProc, Fault::Drop()); }};
+  if (verbs) {
+    troubles.push_back([&] { verbs->BreakConnections(); });
+    troubles.push_back([&] { verbs->FailCall("transfer", 3); });
+  }
+  {
+    std::vector<std::jthread> users;
+    for (int i = 0; i < 3; ++i) {
+      users.emplace_back([this, own = Create("/" + std::to_string(i))](std::stop_token stop) {
+        while (!stop.stop_requested() && !HasFailure()) WriteAndRead(*own);
+      });
+    }
+    for (size_t i = 0; i < 3 * troubles.size() && !HasFailure(); ++i) {
+      troubles[i % troubles.size()]();
+      const uint64_t enough = cluster->traffic.byRdma + 30 * kSize;
+      ASSERT_TRUE(Eventually([&] { return cluster->traffic.byRdma > enough; })) << i;
+    }
+  }
+  AwaitRdma();
+  const auto now = [&] { return std::tuple(FreePages(), Descriptors(), live()); };
+  Eventually([&] { return now() == before; });
+  EXPECT_EQ(now(), before);
+  EXPECT_EQ(cluster->traffic.checksumRetries, 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Rdma, RdmaOfferTest, ::testing::Bool());
+
+}  // namespace
+}  // namespace kivo::fs

@@ -1,0 +1,93 @@
+// What the natives of streams share: their frame, calls back into Java, and the user.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <new>
+
+#include "fs/client/fileclient/cc/java/classes.h"
+#include "fs/client/skarel/cc/open_streams.h"
+#include "fs/common/trace/trace.h"
+#include "fs/jni/arrays.h"
+#include "fs/jni/native.h"
+
+namespace kivo::fs::java {
+
+// Stands for one native on its thread. What the first of its callbacks throws, it throws at its
+// end.
+class NativeFrame {
+ public:
+  explicit NativeFrame(JNIEnv* jniEnv);
+  ~NativeFrame();
+
+  // Calls into Java from any thread, in a local frame. No exception stays pending: one that no
+  // native will throw is logged.
+  static void CallBack(const std::function<void(Env&)>& call);
+
+  Env env;
+
+ private:
+  NativeFrame* const outer_;
+  jni::Global<jthrowable> thrown_;
+};
+
+// The whole of a native.
+template <class Work>
+auto InNative(JNIEnv* jniEnv, Work work) {
+  NativeFrame frame(jniEnv);
+  try {
+    return work(frame.env);
+  } catch (const std::bad_alloc&) {
+    frame.env.OutOfMemory();
+    return decltype(work(frame.env))();
+  }
+}
+
+// The table of an object's class. Null, and no exception, for null or when a member is missing.
+template <class Table>
+const Table* MembersOf(Env& env, jobject object) {
+  if (env.failed()) return nullptr;
+  const Table* table = Table::GetInfo(env, object);
+  if (!table) env.Forgive();
+  return table;
+}
+
+// A Java object with the methods of a table, for any thread. It is inert when null.
+template <class Table>
+class JavaCallback {
+ public:
+  JavaCallback(Env& env, jobject object)
+      : methods_(MembersOf<Table>(env, object)),
+        object_(env, object),
+        isUsable_(!env.failed() && (methods_ || !object)) {}
+
+  bool isUsable() const { return isUsable_; }
+
+  template <class Call>
+  void Tell(Call call) const {
+    if (methods_) NativeFrame::CallBack([&](Env& env) { call(env, *methods_, object_.get()); });
+  }
+
+ private:
+  const Table* const methods_;
+  const jni::Global<jobject> object_;
+  const bool isUsable_;
+};
+
+// Calls a method with topics as Java takes them: all names in one string, the length of each, their
+// counts of partitions or null, and how many they are.
+using TopicsMethod = jni::Members::Method<void(jstring, jintArray, jintArray, jint)>;
+void TopicsToSkarelStringArrayWrapper(Env& env, std::span<const std::string> topics,
+                                      const std::vector<uint32_t>* partitions,
+                                      const TopicsMethod& method, jobject result);
+
+inline jlongArray LongsToJava(Env& env, std::span<const int64_t> numbers) {
+  return jni::ToJava(env,
+                     std::span(reinterpret_cast<const uint64_t*>(numbers.data()), numbers.size()));
+}
+
+// Copies the user, so that no thread asks Java for him again. Null is the process's own. False for
+// one who can't be read.
+[[nodiscard]] bool ReadUser(Env& env, UserInfo userInfo, std::shared_ptr<const StreamUser>* user);
+
+}  // namespace kivo::fs::java
