@@ -158,8 +158,12 @@ int FinishBucket(ObjectStores& s, const S3BucketCreateFinishRequest& request, Ca
       !has(bucket, "odt", given.odtfid()) || !has(bucket, "f2o", given.f2ofid())) {
     return EINVAL;
   }
+  // A request that names no account means that of the parent's volume.
+  const auto volume = s.volumes.find(c.volumes.at(c.containers.at(parent->fid.cid).volume).name);
+  const int owner = volume != s.volumes.end() ? volume->second.account : -1;
   for (const auto& [name, account] : s.accounts) {
-    if (name.second != request.accountname()) continue;
+    if (request.accountname().empty() ? account.id != owner : name.second != request.accountname())
+      continue;
     const auto [made, isNew] = s.buckets.try_emplace({name.first, request.bucketname()}, given);
     made->second.set_accountname(name.second);
     return isNew ? 0 : EEXIST;

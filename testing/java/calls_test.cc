@@ -14,13 +14,6 @@
 namespace kivo::fs::standin {
 namespace {
 
-std::string FromHex(const std::string& digits) {
-  std::string bytes;
-  for (size_t i = 0; i < digits.size(); i += 2)
-    bytes += std::stoi(digits.substr(i, 2), nullptr, 16);
-  return bytes;
-}
-
 class JavaServerTest : public JavaTest, public ::testing::WithParamInterface<bool> {};
 
 // A secure client takes only sealed replies.

@@ -27,6 +27,17 @@ inline std::string Hex(std::string_view bytes) {
   return digits;
 }
 
+inline std::string FromHex(const std::string& digits) {
+  std::string bytes;
+  for (size_t i = 0; i < digits.size(); i += 2)
+    bytes += std::stoi(digits.substr(i, 2), nullptr, 16);
+  return bytes;
+}
+
+inline std::string Text(const Fid& fid) {
+  return std::to_string(fid.cid) + '.' + std::to_string(fid.cinum) + '.' + std::to_string(fid.uniq);
+}
+
 class JavaTest : public ::testing::Test {
  protected:
   explicit JavaTest(std::string serverKey = {}, JavaVm::Options options = {})

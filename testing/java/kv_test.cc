@@ -10,11 +10,7 @@ std::string ServerOf(StandInCluster& cluster, uint32_t cid) {
   std::lock_guard lock(cluster.mutex);
   diva::ContainerInfo info;
   cluster.Describe(cluster.containers.at(cid), &info);
-  std::string digits;
-  for (const unsigned char byte : info.mserver().SerializeAsString()) {
-    digits += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
-  }
-  return digits;
+  return Hex(info.mserver().SerializeAsString());
 }
 
 TEST_F(JavaTest, KeepsStoresInTwoClustersWithoutALocationService) {

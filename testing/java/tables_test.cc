@@ -57,9 +57,6 @@ class JavaTables : public JavaTest {
     EXPECT_EQ(hb_client_create(connection, &client), 0);
     return client;
   }
-  static std::string Text(const Fid& fid) {
-    return (std::ostringstream() << fid.cid << '.' << fid.cinum << '.' << fid.uniq).str();
-  }
   std::jthread Stir() {
     return std::jthread([this](const std::stop_token& stop) {
       for (std::mt19937 random(1); !stop.stop_requested();) {  // NOLINT: the same every time

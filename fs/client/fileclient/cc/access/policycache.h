@@ -40,6 +40,10 @@ class SharedMap {
     std::shared_lock lock(mutex_);
     return map_.size();
   }
+  std::vector<std::pair<Key, Value>> Entries() const {
+    std::shared_lock lock(mutex_);
+    return {map_.begin(), map_.end()};
+  }
 
  private:
   mutable std::shared_mutex mutex_;  // guards the map

@@ -1,4 +1,5 @@
 // Extended attributes of files.
+#include "fs/client/fileclient/cc/access/aces.h"
 #include "fs/client/fileclient/cc/namespace/entries.h"
 
 namespace kivo::fs {
@@ -25,6 +26,18 @@ void OutdateIfGoverned(Op& op, const Fid& fid, std::string_view name) {
   if (!KivClient::GovernsAccess(name)) return;
   op.client().itab_->IncrementVersion(fid, 0);
   op.client().itab_->Invalidate(fid, /*force=*/true);
+}
+
+Task<int> ReadXAttr(Op& op, Fid fid, std::string_view name, GetXAttrResponse* resp,
+                    bool forceSoftMount, int serverIndex) {
+  if (KivClient::GetXAttrNameType(name) == 0) co_return EINVAL;
+  if (KivClient::IsSecurityPolicyOp(name))
+    co_return co_await ops::GetSecurityPolicyNames(op, fid, resp);
+  GetXAttrRequest request;
+  request.mutable_name()->assign(name);
+  FsCall call{GetXAttrProc, "GetXAttrProc", fid, /*isUpdate=*/false, forceSoftMount};
+  call.serverIndex = serverIndex;
+  co_return co_await CallForXAttr(op, call, "GetXAttrAsync: AddCreds err", "fid", &request, resp);
 }
 
 }  // namespace
@@ -68,12 +81,13 @@ Task<int> ops::SetXAttr(Op& op, Fid fid, std::string_view name, std::string_view
 }
 
 Task<int> ops::GetXAttr(Op& op, Fid fid, std::string_view name, GetXAttrResponse* resp) {
-  if (KivClient::GetXAttrNameType(name) == 0) co_return EINVAL;
-  if (KivClient::IsSecurityPolicyOp(name)) co_return co_await GetSecurityPolicyNames(op, fid, resp);
-  GetXAttrRequest request;
-  request.mutable_name()->assign(name);
-  const FsCall call{GetXAttrProc, "GetXAttrProc", fid};
-  co_return co_await CallForXAttr(op, call, "GetXAttrAsync: AddCreds err", "fid", &request, resp);
+  return ReadXAttr(op, fid, name, resp, /*forceSoftMount=*/false, /*serverIndex=*/-1);
+}
+
+int GetXAttr(KivClient& client, const Fid& fid, std::string_view name, GetXAttrResponse* resp,
+             int serverIndex) {
+  Op op(client);
+  return op.Wait(ReadXAttr(op, fid, name, resp, /*forceSoftMount=*/true, serverIndex));
 }
 
 Task<int> ops::ListXAttr(Op& op, Fid fid, ListXAttrResponse* resp) {

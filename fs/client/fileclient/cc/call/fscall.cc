@@ -74,8 +74,13 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
   };
   int numTries = 0;
   while (true) {
-    int err = co_await cache.GetBinding(op, call.fid.cid, sent.isUpdate || call.readsFromMaster,
-                                        &sent.binding, &sent.serverId, call.forceSoftMount);
+    int err = 0;
+    // Once the server of a certain place has failed, another one has that place.
+    if (call.serverIndex == -1 || !sent.binding) {
+      err = co_await cache.GetBinding(op, call.fid.cid, sent.isUpdate || call.readsFromMaster,
+                                      &sent.binding, &sent.serverId, call.forceSoftMount,
+                                      call.serverIndex);
+    }
     if (err != 0) {
       if (turnsToAnyCopy()) continue;
       if (call.foundNoServer) {

@@ -46,6 +46,7 @@ struct FsCall {
   bool addsCreds = true;         // to a request that has none, in CallFileServer
   bool triesDownServer = false;  // such an operation tries it once, as a thread that waits does
   bool readsFromMaster = false;  // no update, and not judged as one, but no other copy will do
+  int serverIndex = -1;          // else the place, among the container's, of the only server to ask
 };
 
 // ---- For requests that differ from try to try, as reads and writes of data do

@@ -2,6 +2,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "fs/client/fileclient/cc/access/aces.h"
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/common/ace/ace_utils.h"
@@ -18,8 +19,6 @@ KIVO_EXPORT int MAX_SYMLINK_HEIGHT = 8;
 KIVO_EXPORT int PADDING_BUF_LEN = 5;
 
 namespace {
-
-constexpr char kAttribute[] = "ace";
 
 struct Access {
   FSAccessType type;
@@ -64,27 +63,10 @@ int ReadAces(const Located& file, FileACEs* aces) {
   }
   if (!attr.hasAce) return 0;
   std::string value;
-  if (int err = file.client->GetXAttr(file.fid, kAttribute, &value)) return err;
+  if (int err = file.client->GetXAttr(file.fid, kAceAttribute, &value)) return err;
   if (aces->ParseFromString(value)) return 0;
   KTRACE(LibHdfsApi, Err, "getace failed, FileACEs could not be parsed");
   return EIO;
-}
-
-// Adds what the file has and the caller did not give. Whoever is denied something stays so.
-int MergeCurrentFileAces(const Located& file, FileACEs* aces) {
-  FileACEs merged;
-  const int err = ReadAces(file, &merged);
-  if (err != 0 && err != ENOENT) return err;  // there may be none any more
-  auto* const stored = merged.mutable_aces();
-  for (const FileACE& ace : aces->aces()) {
-    stored->erase(
-        std::remove_if(stored->begin(), stored->end(),
-                       [&](const FileACE& old) { return old.accesstype() == ace.accesstype(); }),
-        stored->end());
-  }
-  stored->MergeFrom(aces->aces());
-  aces->Swap(&merged);
-  return 0;
 }
 
 // Gives all below a directory the same expressions, also in the volumes mounted there. Symbolic
@@ -112,7 +94,7 @@ int SetAcesBelow(KivClient& client, const Fid& top, const std::string& value) {
       }
       if (!CanHaveAces(entry.fileType)) continue;
       if (entry.fileType == FTDirectory && !known.insert(entry.fid).second) continue;
-      if (int err = client.SetXAttr(entry.fid, kAttribute, value)) {
+      if (int err = WriteAces(client, entry.fid, value)) {
         KTRACE(LibHdfsApi, Err, "setAce: failed for path: %s with error: %d", entry.name.c_str(),
                err);
         return err;
@@ -127,20 +109,16 @@ int SetAces(const Located& file, const FileACEs& given, bool isSet, bool isRecur
   if (!CanHaveAces(file.attr.fileType)) return EINVAL;
   FileACEs aces = given;
   if (!isSet) {
-    if (int err = MergeCurrentFileAces(file, &aces)) return err;
+    FileACEs current;
+    const int err = ReadAces(file, &current);
+    if (err != 0 && err != ENOENT) return err;  // there may be none any more
+    MergeCurrentFileAces(std::move(current), &aces);
   }
-  std::sort(aces.mutable_aces()->begin(), aces.mutable_aces()->end(),
-            [](const FileACE& a, const FileACE& b) { return a.accesstype() < b.accesstype(); });
-  const std::string value = aces.SerializeAsString();
+  const std::string value = StoredAces(std::move(aces));
   KivClient& client = *file.client;
-  int err = client.SetXAttr(file.fid, kAttribute, value);
+  int err = WriteAces(client, file.fid, value);
   if (err == 0 && isRecursive && file.attr.fileType == FTDirectory) {
     err = SetAcesBelow(client, file.fid, value);
-  }
-  if (err == ENOSYS) {
-    KTRACE(LibHdfsApi, Err,
-           "FileAce feature is not supported. Please enable DIVA feature - "
-           "\"yorm.feature.fileace.support\"");
   }
   client.PurgeFidCacheEntries({&file.path, 1});
   return err;
@@ -246,7 +224,7 @@ KIVO_EXPORT int hdfsDeleteAces(hdfsFS fs, const char* path) {
   if (!call) return -1;
   return Report(OnFile(call, {.skipCache = true}, [](const Located& found) {
     if (!CanHaveAces(found.attr.fileType)) return EINVAL;
-    return found.client->RemoveXAttr(found.fid, kAttribute);
+    return found.client->RemoveXAttr(found.fid, kAceAttribute);
   }));
 }
 

@@ -87,8 +87,10 @@ class CidCache {
   //   or an error of asking the DIVA
   [[nodiscard]] int GetBinding(uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
                                bool forceSoftMount = false);
+  // With a `serverIndex`, the server at that place in the container's list: EINVAL when there is no
+  // such place, ENODEV when it is down.
   Task<int> GetBinding(Op& op, uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
-                       bool forceSoftMount = false);
+                       bool forceSoftMount = false, int serverIndex = -1);
   // All ways to that server: it may listen on several ports.
   [[nodiscard]] int GetAllBindings(uint32_t cid, bool isUpdate,
                                    std::span<RpcBinding* const>* bindings);
@@ -276,9 +278,9 @@ class CidCache {
   // The container on whose servers this one is: another one for a snapshot's.
   uint32_t LocatedCid(uint32_t cid) const;
   Task<int> LocateBinding(Op& op, uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
-                          bool forceSoftMount);
-  Task<int> ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool forceSoftMount,
-                         FServer** server);
+                          bool forceSoftMount, int serverIndex);
+  Task<int> ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool forceSoftMount, FServer** server,
+                         int serverIndex = -1);
   RpcBinding* BindingOf(FServer& server, uint32_t cid) const;
 
   // ---- Looking volumes up (volume_lookup.cc)

@@ -22,7 +22,7 @@ void CidCache::SetServerIndex(int index) { g_ServerIndex = index; }
 int CidCache::GetServerIndex() { return g_ServerIndex; }
 
 Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool forceSoftMount,
-                                 FServer** server) {
+                                 FServer** server, int serverIndex) {
   if (cid == 0) {
     KTRACE(Cidcache, Err, "GetBinding failed, req for invalid cid 0");
     co_return EINVAL;
@@ -35,7 +35,7 @@ Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool force
       co_return err;
     }
 
-    if (const int index = g_ServerIndex; index != -1) {
+    if (const int index = serverIndex != -1 ? serverIndex : GetServerIndex(); index != -1) {
       const auto count = static_cast<int>(entry->servers.size());
       if (index < 0 || index >= count) {
         KTRACE(Cidcache, Err, "ServerIndex %d is invalid Number of servers %d", index, count);
@@ -82,24 +82,27 @@ RpcBinding* CidCache::BindingOf(FServer& server, uint32_t cid) const {
 }
 
 Task<int> CidCache::LocateBinding(Op& op, uint32_t cid, bool isUpdate, RpcBinding** binding,
-                                  int* serverId, bool forceSoftMount) {
+                                  int* serverId, bool forceSoftMount, int serverIndex) {
   FServer* server;
-  if (int err = co_await ChooseServer(op, cid, isUpdate, forceSoftMount, &server)) co_return err;
+  const int err = co_await ChooseServer(op, cid, isUpdate, forceSoftMount, &server, serverIndex);
+  if (err != 0) co_return err;
   *binding = BindingOf(*server, cid);
   *serverId = server->id;
   co_return 0;
 }
 
 Task<int> CidCache::GetBinding(Op& op, uint32_t cid, bool isUpdate, RpcBinding** binding,
-                               int* serverId, bool forceSoftMount) {
+                               int* serverId, bool forceSoftMount, int serverIndex) {
   KTRACE(Cidcache, Debug, "GetBinding: for cid %u isUpd %d", cid, isUpdate);
   cid = LocatedCid(cid);
   FServer* server = nullptr;
-  if (!AreRequestsTargetedToServer()) {
+  if (serverIndex == -1 && !AreRequestsTargetedToServer()) {
     if (const LockedEntry entry = containers_->Lookup(cid))
       server = entry->GetServerIndex(isUpdate);
   }
-  if (!server) return LocateBinding(op, cid, isUpdate, binding, serverId, forceSoftMount);
+  if (!server) {
+    return LocateBinding(op, cid, isUpdate, binding, serverId, forceSoftMount, serverIndex);
+  }
   *binding = BindingOf(*server, cid);
   *serverId = server->id;
   return Task<int>::Ready(0);

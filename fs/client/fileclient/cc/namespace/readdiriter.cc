@@ -13,6 +13,12 @@ namespace {
 
 constexpr size_t kMaxPath = 4095;  // which also bounds the depth
 
+int FetchAttr(KivClient& client, Fid fid, KivClntFileAttr* attr) {
+  const int err = client.DoGetAttr(fid, attr);
+  attr->fid = fid;
+  return err;
+}
+
 }  // namespace
 
 // Follows a path into other clusters, too, and leaves the client of the last one.
@@ -22,11 +28,13 @@ int ReaddirIter::LookupFid(std::string path, std::shared_ptr<KivClient>* client,
   for (int clusters = 0; clusters < kMaxClusters; ++clusters) {
     Fid fid;
     std::string trailpath;
-    int err = (*client)->LookupFid(path, &fid, attr, &trailpath);
+    const LookupOptions options{.skipCache = changesEntries_};
+    int err = (*client)->LookupFid(path, &fid, attr, &trailpath, options);
     if (err == ESTALE || err == ENOENT) {
       (*client)->DeletePathFromCache(path);
-      err = (*client)->LookupFid(path, &fid, attr, &trailpath);
+      err = (*client)->LookupFid(path, &fid, attr, &trailpath, options);
     }
+    if (err == 0 && changesEntries_) return FetchAttr(**client, fid, attr);
     if (err != kErrPathInOtherCluster) return err;
     std::shared_ptr<KivClient> next = connect_ ? connect_(&trailpath) : nullptr;
     if (!next) return err;
@@ -61,8 +69,10 @@ int ReaddirIter::VisitEntries(const std::shared_ptr<KivClient>& client, const st
                               const Fid& directory) {
   constexpr uint32_t BATCHED_READ_COUNT = 5000;
   int firstErr = 0;
-  ReaddirLiteOptions options{
-      .count = BATCHED_READ_COUNT, .showHidden = true, .needChildAttrs = true, .lite = true};
+  ReaddirLiteOptions options{.count = BATCHED_READ_COUNT,
+                             .showHidden = true,
+                             .needChildAttrs = true,
+                             .lite = !changesEntries_};
   bool eod = false;
   while (!eod) {
     std::vector<KivClntFileAttr> entries;
@@ -80,6 +90,11 @@ int ReaddirIter::VisitEntries(const std::shared_ptr<KivClient>& client, const st
                directory.Text().c_str(), path.c_str(), entry.name.c_str());
         if (firstErr == 0) firstErr = ENAMETOOLONG;
         continue;
+      }
+      if (changesEntries_) {
+        const int err = entry.valid ? 0 : FetchAttr(*client, entry.fid, &entry);
+        if (firstErr == 0) firstErr = err;
+        if (err != 0 || entry.fileType == FTSymlink) continue;
       }
       std::shared_ptr<KivClient> reached = client;
       if (entry.fileType == FTSymlink) {

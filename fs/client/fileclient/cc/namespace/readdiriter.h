@@ -36,6 +36,10 @@ class ReaddirIter {
   ReaddirIter(DirEntryCb cb, bool recursive, Connect connect)
       : cb_(std::move(cb)), recursive_(recursive), connect_(std::move(connect)) {}
 
+  // For a walk that changes what it visits. Symbolic links below the path are passed over, since
+  // they may lead anywhere, and names and attributes come from the servers, not from caches.
+  void setChangesEntries() { changesEntries_ = true; }
+
   // For `cb`: ends the walk. Its result is then that of the walk.
   void setShouldAbort() { shouldAbort_ = true; }
 
@@ -55,6 +59,7 @@ class ReaddirIter {
   const DirEntryCb cb_;
   const bool recursive_;
   const Connect connect_;
+  bool changesEntries_ = false;
   bool shouldAbort_ = false;
   std::vector<Directory> above_;  // on the way to the present one
 };

@@ -11,8 +11,14 @@ namespace {
 
 constexpr int kMaxClusters = 16;  // that one path may pass through
 
-// The client of the cluster in which a path goes on, and what the path is there: "/a" for
-// "/kivo/other/a" and for "kivofs://host/a".
+// The result of the way to a directory, for a caller who has named something in it.
+int WithLeaf(const PathScope& scope, const std::string& leaf, int err) {
+  if (err == kErrPathInOtherCluster && scope.trailpath) *scope.trailpath += '/' + leaf;
+  return err;
+}
+
+}  // namespace
+
 int EnterCluster(const std::string& trail, ClientLease* client, std::string* path) {
   ClientLease other;
   if (connectPath(trail.c_str(), &other) != 0) return kErrPathInOtherCluster;
@@ -26,14 +32,6 @@ int EnterCluster(const std::string& trail, ClientLease* client, std::string* pat
   *client = std::move(other);
   return 0;
 }
-
-// The result of the way to a directory, for a caller who has named something in it.
-int WithLeaf(const PathScope& scope, const std::string& leaf, int err) {
-  if (err == kErrPathInOtherCluster && scope.trailpath) *scope.trailpath += '/' + leaf;
-  return err;
-}
-
-}  // namespace
 
 int FollowClusters(const PathScope& scope, std::string_view path, Located* found,
                    const PathOperation& operation) {

@@ -37,6 +37,10 @@ struct LocateOptions {
   int maxChain = 0;  // as in LookupOptions
 };
 
+// The client of the cluster in which a path goes on, and what the path is there: "/a" for
+// "/kivo/other/a" and for "kivofs://host/a".
+[[nodiscard]] int EnterCluster(const std::string& trail, ClientLease* client, std::string* path);
+
 // Does something with a path in the cluster to which it leads: `operation` tells by *trail and
 // kErrPathInOtherCluster that this is another one. Sets the client and the path of `found`. ELOOP
 // for a path that passes through too many clusters.

@@ -1,6 +1,6 @@
 package com.kivo.fs.jni;
 
-/** The files of a cluster. */
+/** The files of a cluster, and its administration. Wire messages travel serialized. */
 public class KivoClient {
   // Clients and users
   public native long OpenClient2(String cluster, byte[][] ipaddrs, int[] ports,
@@ -101,4 +101,131 @@ public class KivoClient {
   public static native IPPort[] getGatewayIps(long clntPtr, String file, String dstCluster,
       boolean skipCache, GatewaySource source, ErrorValue errorValue, KivoUserInfo userInfo);
   public static native long[] getFidServers(long clntPtr, int cid);
+
+  // Tables and their families
+  public native byte[] gettablebasicattrs(long clntPtr, String path, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native byte[] gettableattr(long clntPtr, String path, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native String createtable(long clntPtr, String path, String user, byte[] attr,
+      byte[] aces, int mode, byte[][] splitKeys, boolean needServerInfo, int auditValue,
+      ErrorValue errorValue, KivoUserInfo userInfo);
+  public native void modifytableattr(long clntPtr, String path, byte[] attr, byte[] aces,
+      boolean genUuid, int securityPolicyOp, ErrorValue errorValue, KivoUserInfo userInfo);
+  public native void createcolumnfamily(long clntPtr, String path, String name, byte[] attr,
+      ErrorValue errorValue, KivoUserInfo userInfo);
+  public native void modifycolumnfamily(long clntPtr, String path, String name, byte[] attr,
+      int securityPolicyOp, ErrorValue errorValue, KivoUserInfo userInfo);
+  public native void deletecolumnfamily(long clntPtr, String path, String name,
+      ErrorValue errorValue, KivoUserInfo userInfo);
+  public native byte[] listcolumnfamily(long clntPtr, String path, boolean wantAces,
+      boolean useCached, ErrorValue errorValue, KivoUserInfo userInfo);
+
+  // Replicas and upstreams
+  public native int addtablereplica(long clntPtr, String path, byte[] desc, byte[] autoSetupInfo,
+      ErrorValue errorValue, KivoUserInfo userInfo);
+  public native void edittablereplica(long clntPtr, String path, String cluster,
+      String replicaPath, String topic, boolean allowAllCfs, byte[] desc, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native void removetablereplica(long clntPtr, String path, byte[] desc,
+      ErrorValue errorValue, KivoUserInfo userInfo);
+  public native byte[] listtablereplicas(long clntPtr, String path, boolean wantStats,
+      boolean skipFieldsReadPermCheck, boolean refreshNow, boolean getSindexes,
+      boolean getCompactInfo, ErrorValue errorValue, KivoUserInfo userInfo);
+  public native void addtableupstream(long clntPtr, String path, byte[] desc,
+      ErrorValue errorValue, KivoUserInfo userInfo);
+  public native void removetableupstream(long clntPtr, String path, byte[] desc,
+      ErrorValue errorValue, KivoUserInfo userInfo);
+  public native byte[] listtableupstreams(long clntPtr, String path, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+
+  // Tablets
+  public native void splittableregion(long clntPtr, String fid, boolean ignoreRegionTooSmallError,
+      ErrorValue errorValue);
+  public native void packtableregion(long clntPtr, String fid, int comtype, ErrorValue errorValue);
+  public native void mergetableregion(long clntPtr, String fid, ErrorValue errorValue);
+  public native byte[] tabletstat(long clntPtr, String fid, ErrorValue errorValue);
+  public native byte[] gettablets(long clntPtr, String path, byte[] startKey, byte[] endKey,
+      boolean needSpaceUsage, boolean prefetchTabletMap, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native byte[] gettabletswithfid(long clntPtr, String fid, byte[] startKey, byte[] endKey,
+      boolean needSpaceUsage, boolean prefetchTabletMap, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native byte[] getscanrangestats(long clntPtr, String path, String indexFid,
+      byte[] startKey, byte[] endKey, ErrorValue errorValue, KivoUserInfo userInfo);
+  public native byte[] gettablestats(long clntPtr, String path, String indexFid,
+      ErrorValue errorValue, KivoUserInfo userInfo);
+
+  // Key-value stores
+  public native byte[] scanKV(long clntPtr, String path, byte[] start, byte[] end, int maxKeys,
+      boolean fromFsck, ErrorValue errorValue);
+  public native byte[] scankvgivenfid(long clntPtr, byte[] fid, byte[] start, byte[] end,
+      ErrorValue errorValue);
+  public native byte[] lookupkv(long clntPtr, String path, byte[] key, ErrorValue errorValue);
+
+  // Security policies and data masks
+  public native int addsecuritypolicies(long clntPtr, String path, int[] ids, boolean recursive,
+      KivoUserInfo userInfo);
+  public native int setsecuritypolicies(long clntPtr, String path, int[] ids, boolean recursive,
+      KivoUserInfo userInfo);
+  public native int removesecuritypolicies(long clntPtr, String path, int[] ids, boolean recursive,
+      KivoUserInfo userInfo);
+  public native int printsecuritypolicies(long clntPtr, String path, boolean recursive,
+      KivoUserInfo userInfo);
+  public native int[] getsecuritypolicyids(long clntPtr, String names, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native String getsecuritypolicynames(long clntPtr, int[] ids, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native KivoSecurityPolicy[] getsecuritypolicyinfo(long clntPtr, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native KivoDataMask[] getalldatamasks(long clntPtr, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native KivoDataMask getdatamask(long clntPtr, String name, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native String getdatamasknamefromid(long clntPtr, int id, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+
+  // Extended attributes and access control expressions
+  public native int setxattr(long clntPtr, String path, String name, byte[] value,
+      ErrorValue errorValue, KivoUserInfo userInfo);
+  public native byte[] getxattr(long clntPtr, String path, String name, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native byte[] listxattr(long clntPtr, String path, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native int removexattr(long clntPtr, String path, String name, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native int setace(long clntPtr, String path, byte[] aces, boolean isSet,
+      String hintAcePath, ErrorValue errorValue, KivoUserInfo userInfo);
+  public native byte[] getace(long clntPtr, String path, ErrorValue errorValue,
+      KivoUserInfo userInfo, int serverIndex);
+  public native int delace(long clntPtr, String path, ErrorValue errorValue, KivoUserInfo userInfo);
+  public native int getuserpermission(long clntPtr, String path, int accessBits,
+      ErrorValue errorValue, KivoUserInfo userInfo);
+
+  // Volumes, containers, tiers and buckets
+  public native int createVolLink(long clntPtr, String volume, String link, boolean writeable,
+      boolean hidden, KivoUserInfo userInfo);
+  public native int deleteVolLink(long clntPtr, String link, KivoUserInfo userInfo);
+  public native int mountVolume(long clntPtr, String volume, String path, String user,
+      KivoUserInfo userInfo, int mode);
+  public native int unmountVolume(long clntPtr, String volume, String path, String user, int pCid,
+      int pCinum, int pUniq, KivoUserInfo userInfo);
+  public native int createSnapshot(long clntPtr, String volume, int volId, int rootCid,
+      String snapshot, boolean mirrorSnapshot, long expirationTime, String user,
+      KivoUserInfo userInfo);
+  public native int createSnapshotLite(long clntPtr, String volume, int volId, int rootCid,
+      String snapshot, boolean mirrorSnapshot, long expirationTime, String user,
+      KivoUserInfo userInfo, long clusterOps);
+  public native String getServerForCid(long clntPtr, int cid, ErrorValue errorValue);
+  public native byte[] getContainerInfo(long clntPtr, int[] cids, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native byte[] fetchGNSClusters(long clntPtr);
+  public native JNIFileTierStatus tierOp(long clntPtr, int op, String path, boolean verbose,
+      boolean blocking, long shaHigh, long shaLow, long uniq, ErrorValue errorValue,
+      KivoUserInfo userInfo);
+  public native byte[] creates3bucket(long clntPtr, String parent, String bucket,
+      ErrorValue errorValue, KivoUserInfo userInfo, String domain, int accountId, boolean worm,
+      long ownerUid);
+  public native byte[] removes3bucket(long clntPtr, String bucket, ErrorValue errorValue,
+      KivoUserInfo userInfo, String domain);
 }
