@@ -26,7 +26,7 @@ struct World {
   World() {
     standin::StandInCluster::KeepFreedMemory();
     standin::Streams& streams = cluster.streams();
-    const Fid stream = streams.AddStream("/s", {.partitions = kPartitions});
+    const standin::Fid stream = streams.AddStream("/s", {.partitions = kPartitions});
     for (const char* topic : {"sent", "stored"}) streams.SetTopic(stream, topic, kPartitions);
     const std::vector<standin::StreamMessage> messages(kStored / kPartitions,
                                                        {.value = std::string(100, 'v')});
