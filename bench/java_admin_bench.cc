@@ -16,10 +16,6 @@ namespace {
 
 constexpr int kTimes = 200;
 
-void Check(int err) {
-  if (err != 0) abort();
-}
-
 struct World {
   World() {
     cluster.tables().AddTable("/t");
@@ -37,23 +33,23 @@ void JavaAdmin(benchmark::State& state, const char* method, void (*call)(KivClie
   const auto native = [&] {
     for (int i = 0; i < kTimes; ++i) call(world.client);
   };
-  const auto java = [&] { Check(!world.vm.Run(method, kTimes).thrown.empty()); };
+  const auto java = [&] { bench::Check(world.vm.Run(method, kTimes).thrown.empty()); };
   bench::Report(state, {.value = bench::Compare(state, native, java), .atLeast = 0.85});
 }
 
 void GetTableAttr(KivClient& client) {
   InodeRef table;
   GetTableSchemaResponse schema;
-  Check(client.OpenTable("/t", &table));
-  Check(client.GetTableAttr(table->primaryFid_, false, false, &schema));
+  bench::CheckNoError(client.OpenTable("/t", &table));
+  bench::CheckNoError(client.GetTableAttr(table->primaryFid_, false, false, &schema));
 }
 BENCHMARK_CAPTURE(JavaAdmin, gettableattr, "Admin.gettableattr", GetTableAttr)->UseManualTime();
 
 void GetAttribute(KivClient& client) {
   Fid fid;
   GetXAttrResponse attribute;
-  Check(client.LookupFid("/t", &fid));
-  Check(client.GetXAttr(fid, "user.a", &attribute));
+  bench::CheckNoError(client.LookupFid("/t", &fid));
+  bench::CheckNoError(client.GetXAttr(fid, "user.a", &attribute));
 }
 BENCHMARK_CAPTURE(JavaAdmin, getxattr, "Admin.getxattr", GetAttribute)->UseManualTime();
 
