@@ -254,7 +254,8 @@ class RdmaOncCall : public RdmaOnc {
     return {call_->getReplyBuf(), call_->getRdmaHeaderSize() + 4};
   }
 
-  std::vector<char>& memory_ = *new std::vector<char>(64 << 10, 'x');
+  static inline std::vector<char>& memory_ =
+      *new std::vector<char>(64 << 10, 'x');  // stays registered
   std::optional<RdmaClient> client_;
   RpcBinding* binding_;
   RpcCallContext* call_;

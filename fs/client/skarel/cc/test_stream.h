@@ -62,7 +62,7 @@ class StreamTest : public testing::Test {
     UnreachableDivas::directory = home.path().c_str();
   }
 
-  FakeClock clock;
+  FakeClock& clock = *new FakeClock;  // stays: the jobs of a closed consumer end by themselves
   standin::StandInCluster cluster;
   standin::Streams& streams = cluster.streams();
   standin::KivoHome home{{&cluster}};

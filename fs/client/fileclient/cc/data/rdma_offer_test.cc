@@ -215,6 +215,9 @@ TEST_P(RdmaOfferTest, ComesBackAfterEveryTroubleAndLeavesNothingBehind) {
       ASSERT_TRUE(Eventually([&] { return cluster->traffic.byRdma > enough; })) << i;
     }
   }
+  // The server keeps the descriptors of closed connections until it accepts the next, or stops.
+  server.StopAndWait();
+  server.Start();
   AwaitRdma();
   const auto now = [&] { return std::tuple(FreePages(), Descriptors(), live()); };
   Eventually([&] { return now() == before; });
