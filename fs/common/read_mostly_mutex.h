@@ -16,8 +16,9 @@ class ReadMostlyMutex {
   void lock() {
     for (Stripe& stripe : stripes_) stripe.mutex.lock();
   }
+  // The first goes last: other writers wait there, and would else fall asleep again at each one.
   void unlock() {
-    for (Stripe& stripe : stripes_) stripe.mutex.unlock();
+    for (size_t i = stripes_.size(); i-- > 0;) stripes_[i].mutex.unlock();
   }
 
   void lock_shared() { Mine().mutex.lock(); }
