@@ -144,10 +144,6 @@ uint64_t Asynchronous(const std::atomic<bool>& stop, int inFlight) {
 
 void SynchronousCall(benchmark::State& state) {
   Compare(state, 1.45, bench::BareHandOff, [](auto& stop) { return Callers(stop, 1, kSmall); });
-  // Without its short waits the engine takes 0.84 of the bare processor time: half as much again.
-  const double processor = state.counters["engine us cpu"] / state.counters["bare us cpu"];
-  bench::Report(state, {{.value = state.counters["ratio"], .atLeast = 1.45},
-                        {.value = processor, .atMost = 1.26, .name = "processor time"}});
 }
 
 void Callers64(benchmark::State& state) {

@@ -5,7 +5,6 @@
 
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/rpc_trace.h"
-#include "fs/rpc/short_wait.h"
 
 namespace kivo::fs {
 
@@ -39,16 +38,9 @@ void EventLoop::Remove(int socket, SocketHandler* handler) {
 void EventLoop::Wake() { eventfd_write(wakeUp_.get(), 1); }
 
 void EventLoop::Run() {
-  const auto look = [this](int millis) {
-    return (ready_ = epoll_wait(epoll_.get(), events_.data(), events_.size(), millis)) != 0;
-  };
-  for (ShortWait events;;) {
-    if (const int wait =
-            GlobalDispatch::Dispatch(true) ? 0 : GlobalDispatch::TimeTillFirstEvent()) {
-      events.Wait([&] { return look(0); }, [&] { look(wait); });
-    } else {
-      look(0);
-    }
+  for (;;) {
+    int wait = GlobalDispatch::Dispatch(true) ? 0 : GlobalDispatch::TimeTillFirstEvent();
+    ready_ = epoll_wait(epoll_.get(), events_.data(), events_.size(), wait);
     if (ready_ < 0 && errno != EINTR) {
       RPC_LOG("*** epoll failed %d, error %d %s", ready_, errno, strerror(errno));
       poll(nullptr, 0, 100);  // it will fail again: spare the host a busy thread

@@ -5,7 +5,6 @@
 #include "fs/rpc/futex.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_server.h"
-#include "fs/rpc/short_wait.h"
 
 namespace kivo::fs {
 namespace {
@@ -13,14 +12,7 @@ namespace {
 // Waits for the end of the call. The first thing that a woken thread does is to wake others, two
 // at most: waking takes longer than all that the RPC thread does for a call.
 int Wait(RpcWorkArea* wa) {
-  const auto isOver = [wa] { return wa->over_.load(std::memory_order_acquire) != 0; };
-  const auto sleep = [&] {
-    while (!isOver()) Futex(&wa->over_, FUTEX_WAIT, 0);
-  };
-  static std::atomic<int> waiting = 0;
-  thread_local ShortWait reply;
-  waiting++ == 0 ? reply.Wait(isOver, sleep) : sleep();  // several would keep each other from work
-  waiting--;
+  while (!wa->over_.load(std::memory_order_acquire)) Futex(&wa->over_, FUTEX_WAIT, 0);
   for (std::atomic<uint32_t>* other : wa->wakes_) {
     if (other) Futex(other, FUTEX_WAKE, 1);
   }
