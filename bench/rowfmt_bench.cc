@@ -127,7 +127,8 @@ void SizeAndWriteDocument(benchmark::State& state) {
   if (!ok) state.SkipWithError("a write failed");
   bench::Report(state, {.value = Over(rapid, ours), .atLeast = 1.5, .name = "over RapidJSON"});
 }
-BENCHMARK(SizeAndWriteDocument)->ArgName("bytes")->Arg(1000)->Arg(1000000);
+// Long enough to meet a moment in which the machine's neighbours leave its caches alone.
+BENCHMARK(SizeAndWriteDocument)->ArgName("bytes")->Arg(1000)->Arg(1000000)->MinTime(3);
 
 void ParseLazily(benchmark::State& state) {
   const Content small(1000), large(1000000);

@@ -330,12 +330,14 @@ void Tier::Offload(Node* file, uint64_t first, uint64_t count) {
 
 void Tier::Offload(const std::string& path, uint64_t first, uint64_t count) {
   std::lock_guard lock(cluster.mutex);
-  Offload(cluster.Walk(path), first, count);
+  if (Node* file = cluster.Walk(path)) Offload(file, first, count);
 }
 
 void Tier::Recall(const std::string& path, uint64_t first, uint64_t count) {
   std::lock_guard lock(cluster.mutex);
-  std::erase_if(cluster.Walk(path)->purged, [=](const auto& purged) {
+  Node* const file = cluster.Walk(path);
+  if (!file) return;
+  std::erase_if(file->purged, [=](const auto& purged) {
     return purged.first >= first && purged.first - first < count;
   });
 }

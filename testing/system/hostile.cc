@@ -64,6 +64,21 @@ const std::string contents = [] {
   _Exit(1);
 }
 
+// Unless it is there: a user who deletes "/.." takes it away.
+void AddTieredFile(StandInCluster& cluster) {
+  using kivo::fs::standin::kPageSize;
+  std::lock_guard lock(cluster.mutex);
+  if (cluster.Walk("/tiered")) return;
+  auto* const root = cluster.Walk("/");
+  auto* const file = cluster.tree.Create(*root, kivo::fs::FTRegular, root->fid.cid);
+  cluster.tree.Link(root, "tiered", file);
+  file->attr->set_chunksize(0);
+  for (uint64_t at = 0; at < kMaxSize; at += kPageSize / 2) {
+    PutBlock(file, at, kPageSize / 2,
+             {.bytes = {std::shared_ptr<void>(), &contents[at % kPeriod]}});
+  }
+}
+
 class User {
  public:
   User(int seed, Damage* damage, StandInCluster* cluster)
@@ -163,6 +178,7 @@ class User {
 
   // Nobody writes to this file, but its clusters come and go.
   bool ReadTiered() {
+    AddTieredFile(*cluster_);
     cluster_->tier().Offload("/tiered", Below(7), 3);
     cluster_->tier().Recall("/tiered", Below(20), 1);
     const hdfsFile own = std::exchange(file_, hdfsOpenFile(fs_, "/tiered", O_RDONLY, 0, 0, 0));
@@ -414,18 +430,6 @@ void AddLinks(StandInCluster& cluster, const char* directory,
     auto* const link = cluster.tree.Create(*parent, kivo::fs::FTSymlink, parent->fid.cid);
     link->target = target;
     cluster.tree.Link(parent, "link" + std::to_string(number++), link);
-  }
-}
-
-void AddTieredFile(StandInCluster& cluster) {
-  using kivo::fs::standin::kPageSize;
-  auto* const root = cluster.Walk("/");
-  auto* const file = cluster.tree.Create(*root, kivo::fs::FTRegular, root->fid.cid);
-  cluster.tree.Link(root, "tiered", file);
-  file->attr->set_chunksize(0);
-  for (uint64_t at = 0; at < kMaxSize; at += kPageSize / 2) {
-    PutBlock(file, at, kPageSize / 2,
-             {.bytes = {std::shared_ptr<void>(), &contents[at % kPeriod]}});
   }
 }
 

@@ -4,6 +4,7 @@
 //   cluster --servers 3 --replicas 3 --unrest --stream /s:8 -- streams_soak [SECONDS [SEED]]
 #include <streams.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
@@ -62,7 +63,7 @@ void* NewClient(Create create, const char* group = nullptr) {
   return client;
 }
 
-void Produce(int sender, unsigned seed, Clock::time_point end, std::deque<Sent>* all) {
+void Produce(int sender, unsigned seed, std::chrono::seconds time, std::deque<Sent>* all) {
   const auto stored = [](int32_t err, void* record, int partition, int64_t offset, void* ctx) {
     Sent& sent = *static_cast<Sent*>(ctx);
     CHECK(err == 0 && partition == sent.partition && sent.offset == -1 && offset >= 0);
@@ -72,7 +73,8 @@ void Produce(int sender, unsigned seed, Clock::time_point end, std::deque<Sent>*
   std::mt19937 random(seed + sender);
   std::array<int, kPartitions> next = {};
   streams_producer_t producer = NewClient(streams_producer_create);
-  do {
+  // The reader waits for a message in each partition, however slow the machine is.
+  for (const auto end = Clock::now() + time; Clock::now() < end || std::ranges::min(next) == 0;) {
     for (int burst = 1 + random() % 40; burst > 0; --burst) {
       const int id = random() % kPartitions;
       Sent& sent = all->emplace_back(Sent{{sender, next[id]++}, id});
@@ -82,7 +84,7 @@ void Produce(int sender, unsigned seed, Clock::time_point end, std::deque<Sent>*
       CHECK(streams_producer_send(producer, record, stored, &sent) == 0);
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  } while (Clock::now() < end);
+  }
   CHECK(streams_producer_destroy(producer) == 0);
 }
 
@@ -191,7 +193,7 @@ class Group {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const auto end = Clock::now() + std::chrono::seconds(argc > 1 ? atoi(argv[1]) : 5);
+  const std::chrono::seconds time(argc > 1 ? atoi(argv[1]) : 5);
   const unsigned seed = argc > 2 ? strtoul(argv[2], nullptr, 10) : std::random_device()();
   fprintf(stderr, "seed %u\n", seed);
   streams_producer_t maker = NewClient(streams_producer_create);
@@ -207,7 +209,7 @@ int main(int argc, char** argv) {
   std::vector<std::jthread> threads;
   for (int sender = 0; sender < kSenders; ++sender) {
     threads.emplace_back([&, sender] {
-      Produce(sender, seed, end, &sent[sender]);
+      Produce(sender, seed, time, &sent[sender]);
       --producing;
     });
   }

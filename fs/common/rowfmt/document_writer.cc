@@ -291,6 +291,15 @@ class DocumentWriter {
     return stage->Put(out, kv.key_, keySize);
   }
 
+  // The nodes of a wide document do not fit the processor's cache, and each is found through the one
+  // before. But an arena has put what belongs to a child between it and its neighbour.
+  IN_LOOP static void FetchAhead(std::span<DocKeyValue* const> next) {
+    if (next.size() < 32) return;
+    const auto from = reinterpret_cast<uintptr_t>(next[2]), to = reinterpret_cast<uintptr_t>(next[3]);
+    if (to - from > 2 * Arena::kDefaultBlockSz) return;
+    for (uintptr_t at = from; at < to; at += 64) __builtin_prefetch(reinterpret_cast<void*>(at));
+  }
+
   static uint32_t RootBodySize(Document& doc, DocumentSerializeContext* ctx) {
     return IsPlain(*ctx) ? BodySize<true>(doc, nullptr, ctx) : BodySize<false>(doc, nullptr, ctx);
   }
@@ -305,7 +314,9 @@ class DocumentWriter {
     const Inside<kPlain> inside(ctx, holder, doc);
     const bool isArray = doc.IsArray();
     uint64_t size = 1;  // the end marker
-    for (DocKeyValue* kv : doc.children()) {
+    for (auto next = doc.children(); !next.empty(); next = next.subspan(1)) {
+      DocKeyValue* const kv = next[0];
+      FetchAhead(next);
       if (!kv || (!kPlain && IsLeftOut(kv, ctx))) continue;
       if (kv->isArrayElement_ != isArray) return Refuse(ctx);
       size += FieldSize<kPlain>(*kv, isArray, ctx);
@@ -320,7 +331,9 @@ class DocumentWriter {
     if (!doc.sorted_) doc.SortChildren();
     const Inside<kPlain> inside(ctx, holder, doc);
     RowIndexInfo* index = kPlain || doc.IsArray() ? nullptr : ctx->rowIndexInfo;
-    for (DocKeyValue* kv : doc.children()) {
+    for (auto next = doc.children(); !next.empty(); next = next.subspan(1)) {
+      DocKeyValue* const kv = next[0];
+      FetchAhead(next);
       if (!kv || (!kPlain && IsLeftOut(kv, ctx))) continue;
       if (index) index->PushAndSave(kv, !holder, stage->Offset(out), ctx);
       out = PutField<kPlain>(out, *kv, stage, ctx);

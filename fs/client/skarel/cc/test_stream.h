@@ -62,7 +62,13 @@ class StreamTest : public testing::Test {
     UnreachableDivas::directory = home.path().c_str();
   }
 
-  FakeClock& clock = *new FakeClock;  // stays: the jobs of a closed consumer end by themselves
+  // Stays to the end of the process: the jobs of a closed consumer end by themselves.
+  static FakeClock& LastingClock() {
+    static auto* const clocks = new std::deque<FakeClock>;
+    return clocks->emplace_back();
+  }
+
+  FakeClock& clock = LastingClock();
   standin::StandInCluster cluster;
   standin::Streams& streams = cluster.streams();
   standin::KivoHome home{{&cluster}};
