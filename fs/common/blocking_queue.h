@@ -1,10 +1,11 @@
 // A queue between threads: whoever takes from it waits until there is something.
 #pragma once
 
-#include <condition_variable>
 #include <deque>
 #include <mutex>
 #include <utility>
+
+#include "fs/common/idle_threads.h"
 
 namespace kivo::fs {
 
@@ -12,24 +13,22 @@ template <class T>
 class BlockingQueue {
  public:
   void Enqueue(T value) {
-    {
-      std::lock_guard lock(mutex_);
-      values_.push_back(std::move(value));
-    }
-    filled_.notify_one();
+    std::unique_lock lock(mutex_);
+    values_.push_back(std::move(value));
+    takers_.WakeOne(std::move(lock));
   }
 
   T Dequeue() {
     std::unique_lock lock(mutex_);
-    filled_.wait(lock, [this] { return !values_.empty(); });
+    while (values_.empty()) takers_.Wait(lock);
     T first = std::move(values_.front());
     values_.pop_front();
     return first;
   }
 
  private:
-  std::mutex mutex_;  // guards values_
-  std::condition_variable filled_;
+  std::mutex mutex_;  // guards what follows
+  IdleThreads takers_;
   std::deque<T> values_;
 };
 

@@ -2,7 +2,7 @@
 
 #include <cerrno>
 
-#include "fs/rpc/futex.h"
+#include "fs/common/futex.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_server.h"
 

@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "fs/rpc/futex.h"
+#include "fs/common/futex.h"
 
 namespace kivo::fs {
 namespace {

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
@@ -24,22 +22,6 @@ std::atomic<uint32_t> g_numDBAsyncWorkThreads = 0;
 thread_local bool t_servesClientQueue = false;
 
 ClientStats& Statistics() { return clientStats.load(std::memory_order_acquire)->client; }
-
-std::atomic<uint32_t> g_jobsAdded = 0;  // to either pool
-
-// Whether a job came within less time than it takes to fall asleep and be woken.
-bool LookOut(std::unique_lock<std::mutex>& lock) {
-  const uint32_t seen = g_jobsAdded.load(std::memory_order_relaxed);
-  const auto came = [&] { return g_jobsAdded.load(std::memory_order_relaxed) != seen; };
-  lock.unlock();
-  const auto tooLate = std::chrono::steady_clock::now() + std::chrono::microseconds(50);
-  while (!came() && std::chrono::steady_clock::now() < tooLate) {
-  }
-  // Who has added the job still has the lock, for less time than a sleep takes.
-  for (int tries = 100; tries > 0 && !lock.try_lock();) --tries;
-  if (!lock) lock.lock();
-  return came();
-}
 
 int ServeQueues(uint32_t first, uint32_t count, const char* name) {
   for (uint32_t i = 0; i < count; ++i) {
@@ -125,6 +107,13 @@ void KivoThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {
   g_highPriPool.load()->enqueueHandle(handle, false);
 }
 
+void KivoThreadPool::EnqueueHighPriFromJob(ClientAsyncHandle* handle) {
+  KivoThreadPool& pool = *g_highPriPool;
+  std::lock_guard lock(pool.poolMtx_);
+  pool.asyncHandles_.push_back(handle);
+  (Statistics().*pool.size_)++;
+}
+
 int KivoThreadPool::StartWorkers(int threads) {
   numWorkers_ = std::max(threads, 1);
   for (int i = 0; i < std::max(threads, 1); ++i) {
@@ -160,15 +149,13 @@ bool KivoThreadPool::enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFu
 void KivoThreadPool::Add(std::unique_lock<std::mutex> lock, ClientAsyncHandle* handle) {
   asyncHandles_.push_back(handle);
   (Statistics().*size_)++;
-  g_jobsAdded.fetch_add(1, std::memory_order_relaxed);
   WakeOne(std::move(lock));
 }
 
 // One at a time, so that a producer of many small jobs does not pay a system call for each.
 void KivoThreadPool::WakeOne(std::unique_lock<std::mutex> lock) {
-  if (asyncHandles_.empty() || numIdle_ == 0 || std::exchange(waking_, true)) return;
-  lock.unlock();
-  handleAvailable_.notify_one();
+  if (asyncHandles_.empty() || idle_.empty() || std::exchange(waking_, true)) return;
+  idle_.WakeOne(std::move(lock));
 }
 
 // Takes jobs in batches, and tells of them when they have run: a full queue makes producers wait
@@ -176,21 +163,10 @@ void KivoThreadPool::WakeOne(std::unique_lock<std::mutex> lock) {
 void KivoThreadPool::Work() {
   std::vector<ClientAsyncHandle*> batch;
   const size_t most = std::max(ClientSettings().maxThreadPoolBatchSize, 1);
-  const bool hasProcessorToSpare = std::thread::hardware_concurrency() >= 4;
-  for (int misses = 0, rest = 0;;) {
+  for (;;) {
     std::unique_lock lock(poolMtx_);
-    // A caller who waits for each job sends the next at once. One worker stays up for it, and
-    // counts as being woken. The oftener that is in vain, the more turns he leaves out.
-    if (asyncHandles_.empty() && !waking_ && hasProcessorToSpare && --rest < 0) {
-      waking_ = true;
-      misses = LookOut(lock) ? 0 : std::min(misses + 1, 6);
-      rest = (1 << misses) - 1;
-      waking_ = false;
-    }
     while (asyncHandles_.empty()) {
-      ++numIdle_;
-      handleAvailable_.wait(lock);
-      --numIdle_;
+      idle_.Wait(lock);
       waking_ = false;
     }
     const size_t share = (asyncHandles_.size() + numWorkers_ - 1) / numWorkers_;

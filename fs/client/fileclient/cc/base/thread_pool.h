@@ -6,6 +6,7 @@
 #include <deque>
 #include <mutex>
 
+#include "fs/common/idle_threads.h"
 #include "fs/common/trace/stats.h"
 
 namespace kivo::fs {
@@ -46,6 +47,8 @@ class KivoThreadPool {
   // For what was admitted before, and for ends: whoever brings these must not wait.
   static void EnqueuePastLimit(ClientAsyncHandle* handle);
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
+  // The same as the last thing that a job of that pool does. Wakes nobody: its thread is up.
+  static void EnqueueHighPriFromJob(ClientAsyncHandle* handle);
 
   // The normal pool, null before Init. For callers that queue their work elsewhere but keep to its
   // limit.
@@ -69,12 +72,11 @@ class KivoThreadPool {
   StatCounter ClientStats::* const size_;
 
   std::mutex poolMtx_;  // guards what follows
-  std::condition_variable handleAvailable_;
+  IdleThreads idle_;
   std::condition_variable handleServiced_;
   std::deque<ClientAsyncHandle*> asyncHandles_;
   size_t numWorkers_ = 0;
-  size_t numIdle_ = 0;
-  bool waking_ = false;  // one of those is on its way, and wakes the next if there is more
+  bool waking_ = false;  // an idle one is on its way, and wakes the next if there is more
 };
 
 }  // namespace kivo::fs

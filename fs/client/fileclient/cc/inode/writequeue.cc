@@ -61,22 +61,20 @@ int WriteQueue::Init(int threads) {
 
 bool WriteQueue::Enq(std::unique_ptr<WriteBuffer> buffer) {
   const bool isAsync = buffer->IsAsync();
-  bool isFull;
-  {
-    std::lock_guard lock(qMtx_);
-    if (isAsync) {
-      ++numAsync_;
-    } else {
-      queue_.push_back(std::move(buffer));
-    }
-    isFull = IsOverLimit();
-  }
   clientStats.load()->client.writequeuesize++;
+  std::unique_lock lock(qMtx_);
   if (isAsync) {
+    ++numAsync_;
+  } else {
+    queue_.push_back(std::move(buffer));
+  }
+  const bool isFull = IsOverLimit();
+  if (isAsync) {
+    lock.unlock();
     auto* flush = new AsyncFlush{this, std::move(buffer)};
     flush->buffer->FlushWriteAsync(&FlushWriteDone, flush);
   } else {
-    qCond_.notify_one();
+    flushers_.WakeOne(std::move(lock));
   }
   return isFull;
 }
@@ -122,7 +120,7 @@ void WriteQueue::Flusher() {
     std::unique_ptr<WriteBuffer> buffer;
     {
       std::unique_lock lock(qMtx_);
-      qCond_.wait(lock, [&] { return !queue_.empty(); });
+      while (queue_.empty()) flushers_.Wait(lock);
       buffer = std::move(queue_.front());
       queue_.pop_front();
       if (!IsOverLimit()) qfullCond_.NotifyAll();

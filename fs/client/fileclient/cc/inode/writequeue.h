@@ -3,13 +3,13 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <deque>
 #include <functional>
 #include <future>
 #include <memory>
 #include <mutex>
 
+#include "fs/common/idle_threads.h"
 #include "fs/rpc/task.h"
 
 namespace kivo::fs {
@@ -67,7 +67,7 @@ class WriteQueue {
 
   std::mutex qMtx_;  // guards the queue
   std::deque<std::unique_ptr<WriteBuffer>> queue_;
-  std::condition_variable qCond_;
+  IdleThreads flushers_;
   size_t numAsync_ = 0;  // buffers that count as queued until they are sent
   Condition qfullCond_;
 };

@@ -28,13 +28,72 @@ uint64_t WireLength(uint64_t plainLength, bool isSealed) {
   return isSealed && plainLength != 0 ? plainLength + kSealing : plainLength;
 }
 
+// Reads a field of that tag and a number below 2^28. Returns its end; null if something else is
+// there, or `at` is null.
+[[gnu::always_inline]] inline const uint8_t* TakeField(const uint8_t* at, const uint8_t* end,
+                                                       uint8_t tag, uint32_t* number) {
+  if (!at || end - at < 2 || *at++ != tag) return nullptr;
+  *number = *at++;
+  if (*number < 0x80) return at;
+  *number -= 0x80;
+  for (int shift = 7; at < end && shift < 28; shift += 7) {
+    *number |= (*at & 0x7fu) << shift;
+    if (*at++ < 0x80) return at;
+  }
+  return nullptr;
+}
+
 }  // namespace
 
-uint64_t RowIndex::Assign(const ScanResponse& reply) {
-  numRows = reply.rows_size();
-  numbers.resize(4 * numRows);  // enough for one family each
-  size_t used = 0;
+// Rows of one family, with all their fields in order, are read here; from the first other one on,
+// protobuf takes over.
+std::optional<uint64_t> RowIndex::Parse(std::span<const uint8_t> reply, ScanResponse* rest) {
+  constexpr uint8_t kNumber1 = 0x08, kNumber2 = 0x10, kMessage2 = 0x12;
+  constexpr size_t kShortestRow = 10;
+  const uint8_t* const end = reply.data() + reply.size();
+  uint32_t status = 0;
+  const uint8_t* next = TakeField(reply.data(), end, kNumber1, &status);
+  const bool hasStatus = next;
+  if (!hasStatus) next = reply.data();
+
+  numbers.resize(4 * (reply.size() / kShortestRow));
+  int* out = numbers.data();
   uint64_t length = 0;
+  for (uint32_t ofRow = 0, ofKey = 0, ofFamily = 0, id = 0, ofValue = 0;;) {
+    const uint8_t* const row = TakeField(next, end, kMessage2, &ofRow);
+    const uint8_t* const family =
+        TakeField(TakeField(row, end, kNumber1, &ofKey), end, kMessage2, &ofFamily);
+    const uint8_t* const behind =
+        TakeField(TakeField(family, end, kNumber1, &id), end, kNumber2, &ofValue);
+    if (!behind || behind - row != ofRow || behind - family != ofFamily) break;
+    next = behind;
+    *out++ = static_cast<int>(ofKey);
+    *out++ = 1;
+    *out++ = static_cast<int>(id);
+    *out++ = static_cast<int>(ofValue);
+    lastKeyOffset = std::exchange(length, length + ofKey + ofValue);
+    lastKeyLength = ofKey;
+  }
+  numbers.resize(out - numbers.data());
+  numRows = numbers.size() / 4;
+
+  if (!rest->ParseFromArray(next, static_cast<int>(end - next))) return std::nullopt;
+  if (hasStatus && !rest->has_status()) rest->set_status(status);
+  length = Append(*rest, length);
+  rest->clear_rows();
+  return length;
+}
+
+uint64_t RowIndex::Assign(const ScanResponse& reply) {
+  numRows = 0;
+  numbers.clear();
+  return Append(reply, 0);
+}
+
+uint64_t RowIndex::Append(const ScanResponse& reply, uint64_t length) {
+  size_t used = numbers.size();
+  numRows += reply.rows_size();
+  numbers.resize(used + 4 * reply.rows_size());  // enough for one family each
   for (const ScanRow& row : reply.rows()) {
     const int families = row.values_size();
     const size_t at = std::exchange(used, used + 2 + 2 * families);

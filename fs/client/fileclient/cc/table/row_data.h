@@ -24,12 +24,18 @@ struct RpcCallOptions;
 struct RowIndex {
   // Returns how many bytes they have.
   uint64_t Assign(const ScanResponse& reply);
+  // The same from the reply's bytes, in a fraction of the time that parsing its rows takes. All else
+  // goes to `rest`. Nothing if they are no reply.
+  std::optional<uint64_t> Parse(std::span<const uint8_t> reply, ScanResponse* rest);
 
   // For each row: the length of its key, the number of its families, their ids, their lengths.
   std::vector<int> numbers;
   size_t numRows = 0;
   uint64_t lastKeyOffset = 0;
   uint32_t lastKeyLength = 0;
+
+ private:
+  uint64_t Append(const ScanResponse& reply, uint64_t length);
 };
 
 // Memory for the rows of a scan, kept from one reply to the next.
@@ -37,7 +43,7 @@ struct ScanBuffer {
   std::unique_ptr<byte_t[]> memory;
   size_t capacity = 0;
   std::span<byte_t> rows;  // within it
-  // If there is one, the rows are moved here from the reply by the thread that has just parsed it.
+  // If there is one, it takes the place of the reply's rows.
   std::optional<RowIndex> index = {};
 };
 

@@ -84,11 +84,21 @@ class ScanRows final : public RowsIn {
   ScanRows(Inode& table, ScanResponse& reply, ScanBuffer& buffer)
       : RowsIn(&table), reply_(reply), buffer_(buffer) {}
 
+  int BeforeTry(RpcCallOptions* options) override {
+    if (buffer_.index) {
+      options->replyBytes = [](int length, const uint8_t* bytes, void* arg) {
+        auto& self = *static_cast<ScanRows*>(arg);
+        self.indexed_ = self.buffer_.index->Parse({bytes, bytes + length}, &self.reply_);
+      };
+      options->replyBytesArg = this;
+    }
+    return RowsIn::BeforeTry(options);
+  }
+
  private:
   Described Describe() override {
-    const uint64_t length = buffer_.index ? buffer_.index->Assign(reply_) : PlainLength(reply_);
-    if (buffer_.index) reply_.clear_rows();
-    return {length, reply_.has_scankey() ? &reply_.scankey() : nullptr};
+    return {buffer_.index ? indexed_ : PlainLength(reply_),
+            reply_.has_scankey() ? &reply_.scankey() : nullptr};
   }
   byte_t* Allocate(size_t length) override {
     if (buffer_.capacity < length) {
@@ -100,6 +110,7 @@ class ScanRows final : public RowsIn {
 
   ScanResponse& reply_;
   ScanBuffer& buffer_;
+  std::optional<uint64_t> indexed_;  // the length of the rows in the buffer's index
 };
 
 Key* KeyOf(PutRequest& request) { return request.mutable_putkey(); }

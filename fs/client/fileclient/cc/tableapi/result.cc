@@ -26,7 +26,7 @@ void populate_hb_cell(const KivoCCell& kivoCell, hb_cell_t* hbCell) {
   hbCell->private_ = nullptr;
 }
 
-const std::vector<hb_cell_t>& KivoDBResultHandle::cells() {
+std::span<const hb_cell_t> KivoDBResultHandle::cells() {
   if (!cells_.empty()) return cells_;
   cells_.reserve(result->getCellCount());
   for (const KivoCColumnFamily& family : result->columnFamilies) {
@@ -169,7 +169,7 @@ KIVO_EXPORT int32_t pelq_result_get_cell(pelq_result_t result, const byte_t* fam
 KIVO_EXPORT int32_t pelq_result_get_cell_at(pelq_result_t result, size_t index,
                                             const hb_cell_t** cell) {
   return Checked({{!result, kNoResult}, {!cell, "cell handle pointer is NULL"}}, [&] {
-    const std::vector<hb_cell_t>& cells = Handle(result).cells();
+    const std::span<const hb_cell_t> cells = Handle(result).cells();
     if (index >= cells.size()) {
       KTRACE(LibHdfsApi, Err, "Could not retrieve cell at %zu: %d(%s)", index, ERANGE,
              STRERROR(ERANGE));

@@ -1,7 +1,10 @@
 // One row in a caller's hands.
 #pragma once
 
+#include <array>
 #include <memory>
+#include <memory_resource>
+#include <span>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tableapi/handle.h"
@@ -20,7 +23,7 @@ class KivoDBResultHandle final : public KivoDBHandle {
         result(std::move(row)) {}
 
   // Both are made once, at their first use. The second ends with a null.
-  const std::vector<hb_cell_t>& cells();
+  std::span<const hb_cell_t> cells();
   const hb_cell_t** cellPointers();
 
   [[nodiscard]] int FindCell(StringRef family, StringRef qualifier, const hb_cell_t** cell);
@@ -29,8 +32,11 @@ class KivoDBResultHandle final : public KivoDBHandle {
   const std::unique_ptr<KivoCResult> result;
 
  private:
-  std::vector<hb_cell_t> cells_;
-  std::vector<const hb_cell_t*> cellsPtr_;
+  // A row of few cells costs no further allocation.
+  std::array<std::byte, 2 * sizeof(hb_cell_t) + 3 * sizeof(void*)> room_ alignas(hb_cell_t);
+  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size(), std::pmr::new_delete_resource()};
+  std::pmr::vector<hb_cell_t> cells_{&memory_};
+  std::pmr::vector<const hb_cell_t*> cellsPtr_{&memory_};
 };
 
 void populate_hb_cell(const KivoCCell& kivoCell, hb_cell_t* hbCell);

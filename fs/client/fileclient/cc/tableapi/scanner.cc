@@ -9,6 +9,9 @@ namespace kivo::fs {
 
 constexpr uint32_t kMostRowsOfAStep = 100;
 
+// The scanner whose callback this thread runs. It is taken from here when that asks for more.
+static thread_local KivoDBScanHandle* t_calledBack = nullptr;
+
 uint32_t GetDBAsyncWorkQid() {
   static std::atomic<uint64_t> turn = 0;
   return ClientCpuQYorm1 + ++turn % KivoThreadPool::NumFileQueues();
@@ -54,7 +57,11 @@ int KivoDBScanHandle::Next(hb_scanner_cb cb, void* context) {
   scanNextCb_ = cb;
   userContext_ = context;
   hasAsked_ = false;
-  KivoThreadPool::EnqueueHighPriHandle(this);
+  if (t_calledBack == this) {
+    t_calledBack = nullptr;  // the step follows the callback, without a change of thread
+  } else {
+    KivoThreadPool::EnqueueHighPriHandle(this);
+  }
   return 0;
 }
 
@@ -70,7 +77,9 @@ bool KivoDBScanHandle::Fetch() {
     scanWA_.rowdata.resize(kivoResults_.size());
     toFill_.clear();
     for (std::unique_ptr<KivoCResult>& row : kivoResults_) {
-      if (!row) row = std::make_unique<KivoCResult>(kivoScan.nsName, kivoScan.tableName);
+      if (!row) row = std::make_unique<KivoCResult>();
+      row->nsName = kivoScan.nsName;  // copied with the row's bytes
+      row->tableName = kivoScan.tableName;
       toFill_.push_back(row.get());
     }
   });
@@ -127,8 +136,11 @@ void KivoDBScanHandle::doWork() {
   if (err == ESTALE) pelqClient_->pelqConn->expireInode(pelqInode_);
   const auto [cb, client, context] = std::tuple(scanNextCb_, pelqClient_, userContext_);
   inFlight_ = false;
+  t_calledBack = this;
   cb(err, this, err == 0 ? results.data() : nullptr, results.size(), context);
+  const bool goesOn = !std::exchange(t_calledBack, nullptr);
   client->operationFlushed({});
+  if (goesOn) KivoThreadPool::EnqueueHighPriFromJob(this);
 }
 
 int KivoDBScanHandle::Destroy(hb_scanner_destroy_cb cb, void* context) {
