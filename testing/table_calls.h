@@ -1,15 +1,16 @@
-// The table interface for tests that want to wait. It needs nothing but the installed headers.
+// The table interface for tests that want to wait. It links only the shared library.
 #pragma once
 
 #include <atomic>
 #include <charconv>
-#include <condition_variable>
+#include <climits>
 #include <cstring>
 #include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "fs/common/futex.h"
 #include "include/kivo/hb.h"
 
 namespace kivo::pelq {
@@ -59,8 +60,7 @@ class Answer {
   ~Answer() { Reset(); }
 
   int Wait() {
-    std::unique_lock lock(mutex_);
-    arrived_.wait(lock, [this] { return calls_ > 0; });
+    while (calls_ == 0) fs::Futex(&calls_, FUTEX_WAIT, 0);
     return err_;
   }
   int calls() const { return calls_; }
@@ -91,16 +91,14 @@ class Answer {
   static void Take(void* extra, int err, hb_result_t* results, size_t count) {
     auto& self = *static_cast<Answer*>(extra);
     ++total;
-    const std::lock_guard lock(self.mutex_);
     self.err_ = err;
     self.results_.assign(results, results + count);
-    ++self.calls_;
-    self.arrived_.notify_all();
+    std::atomic<uint32_t>* const calls = &self.calls_;
+    ++*calls;
+    fs::Futex(calls, FUTEX_WAKE, INT_MAX);
   }
 
-  std::mutex mutex_;
-  std::condition_variable arrived_;
-  std::atomic<int> calls_ = 0;
+  std::atomic<uint32_t> calls_ = 0;
   int err_ = 0;
   std::vector<hb_result_t> results_;
 };

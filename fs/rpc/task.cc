@@ -3,25 +3,14 @@
 #include <new>
 
 #include "fs/common/futex.h"
+#include "fs/common/memory/sanitizer.h"
 
 namespace kivo::fs {
-namespace {
-
-// The address sanitizer tells a frame that is used after its end only on the heap.
-#if defined(__SANITIZE_ADDRESS__)
-constexpr bool kFramesOnHeap = true;
-#elif defined(__has_feature)
-constexpr bool kFramesOnHeap = __has_feature(address_sanitizer);
-#else
-constexpr bool kFramesOnHeap = false;
-#endif
-
-}  // namespace
 
 void* TaskPromise::Allocate(Driver* driver, size_t size) {
   using Block = Driver::Block;
   size = (size + 2 * sizeof(Block) - 1) / sizeof(Block) * sizeof(Block);
-  if (kFramesOnHeap || !driver || size > sizeof(driver->room_) - driver->used_) {
+  if (kChecksAddresses || !driver || size > sizeof(driver->room_) - driver->used_) {
     return new (::operator new(size)) Block{nullptr, 0, false} + 1;
   }
   Block* block = new (driver->room_ + driver->used_) Block{driver, driver->top_, false};

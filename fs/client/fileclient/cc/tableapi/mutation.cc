@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/tableapi/result.h"
 #include "fs/client/fileclient/cc/tableops/put.h"
 #include "fs/client/fileclient/cc/tableops/row_ops.h"
+#include "fs/common/memory/recycler.h"
 #include "include/kivo/gni.h"
 #include "include/kivo/hb.h"
 
@@ -107,6 +108,15 @@ constexpr char kNoMutation[] = "mutation handle is NULL";
 constexpr char kNoPut[] = "put handle is NULL";
 constexpr char kNoDelete[] = "delete handle is NULL";
 
+// As a rule a caller makes them, and his callbacks destroy them on the pool.
+Recycler<KivoDBMutationHandle, 4096> g_handles;
+
+void Destroy(KivoDBMutationHandle& handle) {
+  const auto& families = handle.kivoMut().rc.columnFamilies;
+  const bool isSmall = handle.mutType == Kind::PUT && families.size() == 1 && families[0].kvs.size() <= 8;
+  isSmall ? g_handles.Retire(&handle) : delete &handle;
+}
+
 int32_t Create(const byte_t* row, size_t length, pelq_mutation_t* made, const char* noPointer,
                Kind kind) {
   return Checked(
@@ -115,7 +125,7 @@ int32_t Create(const byte_t* row, size_t length, pelq_mutation_t* made, const ch
           KTRACE(LibHdfsApi, Err, "Incorrect enumeration type: %d", static_cast<int>(kind));
           return EINVAL;
         }
-        *made = new KivoDBMutationHandle(Bytes(row, length), kind);
+        *made = g_handles.Make(Bytes(row, length), kind);
         return 0;
       });
 }
@@ -367,7 +377,7 @@ KIVO_EXPORT int32_t pelq_mutation_send(pelq_client_t client, pelq_mutation_t mut
 
 KIVO_EXPORT int32_t pelq_mutation_destroy(pelq_mutation_t mutation) {
   return Change(mutation, Needs::kAny, {{!mutation, kNoMutation}},
-                [](auto& handle) { delete &handle; });
+                Destroy);
 }
 
 KIVO_ALIAS(hb_put_create, pelq_put_create);

@@ -41,6 +41,7 @@ class KivoDBMutationHandle final : public KivoDBOpHandle {
 
   const PELQ_MUTATION_TYPE mutType;
   bool bufferable = true;
+  KivoDBMutationHandle* nextRetired = nullptr;
 
  private:
   // The first of a buffer's puts is the job that ends them all, off the thread that flushed them.
