@@ -18,6 +18,15 @@ class BlockingQueue {
     takers_.WakeOne(std::move(lock));
   }
 
+  // Only if a thread waits for it.
+  bool HandOver(T value) {
+    std::unique_lock lock(mutex_);
+    if (takers_.empty()) return false;
+    values_.push_back(std::move(value));
+    takers_.WakeOne(std::move(lock));
+    return true;
+  }
+
   T Dequeue() {
     std::unique_lock lock(mutex_);
     while (values_.empty()) takers_.Wait(lock);

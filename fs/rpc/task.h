@@ -149,7 +149,7 @@ class Driver {
     return Parking<Launch>{{}, this, launch};
   }
   // Both are callbacks, whose argument is the Driver. Any thread may wake, with locks held. Resume
-  // goes on inside the call: only for a callback that the home queue runs.
+  // goes on inside the call: only for a callback that the home queue runs, or a thread without one.
   static void Wake(void* driver, int err);
   static void Resume(void* driver, int err);
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/read_ahead.h"
 #include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/rpc/rpc_binding.h"
@@ -15,11 +16,17 @@ namespace {
 
 constexpr uint32_t kNoHomeYet = UINT32_MAX;  // between Enter and Start
 
+// It does not queue behind other work, which may be waiting for it.
+void GoOnReadingAhead(void* op, int err) {
+  if (!ReadAheadAtOnce([=] { Driver::Resume(op, err); })) Driver::Wake(op, err);
+}
+
 }  // namespace
 
 void Op::Enter(KivClient& client, const CredentialsMsg* creds) {
   client_ = &client;
   home_ = kNoHomeYet;
+  readsAhead_ = false;
   if (creds) return ActAs(*creds);
   creds_.reset();
   TakeThreadsIdentity();
@@ -66,6 +73,7 @@ void Op::Start(uint32_t home, Task<int> task, CallbackFunc cb, void* arg, StartO
   cbarg = arg;
   callback_ = {cb, arg};
   endsOnExecutor_ = options.endOnExecutor;
+  readsAhead_ = options.readsAhead && HasReadAheadThreads();
   if (client_) {
     client_->startedOps_.fetch_add(1, std::memory_order_relaxed);
     if (!task.await_ready() && !IsUserKnown()) task = LookUpUserFirst(std::move(task));
@@ -138,11 +146,15 @@ Task<int> Send(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedu
   if (op.waits()) {
     co_return RpcThr::SendRequest(binding, programId, procedureId, request, response, options);
   }
-  if (!op.IsAtHome()) (void)co_await GoHome(op);
+  // The answer comes to the queue that sends. A thread without one need not go home first: then it
+  // comes on the RPC thread, which passes it on.
+  const bool hasQueue = GlobalDispatch::IsServed(GlobalDispatch::GetMyQid());
+  if (hasQueue && !op.IsAtHome()) (void)co_await GoHome(op);
+  const CallbackFunc answered = hasQueue ? &Driver::Resume : op.readsAhead() ? &GoOnReadingAhead : &Driver::Wake;
   RpcWorkArea wa;
   co_return co_await op.Park(
       [&] {
-        binding->SendRequest(programId, procedureId, request, response, &Driver::Resume, &op, &wa,
+        binding->SendRequest(programId, procedureId, request, response, answered, &op, &wa,
                              options);
       },
       here);

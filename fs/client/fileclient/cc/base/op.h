@@ -37,6 +37,9 @@ class SetattrMsg;
 struct StartOptions {
   bool postFirst = false;      // nothing runs inside Start
   bool endOnExecutor = false;  // the callback comes on a thread that may block
+  // It is for a thread that will wait for it later. After a request it goes on on a read-ahead
+  // thread, if one is idle, so that the checks and the decrypting of many run side by side.
+  bool readsAhead = false;
 };
 
 class Op : public Driver {
@@ -63,6 +66,7 @@ class Op : public Driver {
   // The callback for an Op made by `new` whose result nobody wants; its argument is the Op.
   static void Delete(void* op, int);
 
+  bool readsAhead() const { return readsAhead_; }
   bool hasClient() const { return client_; }
   KivClient& client() const { return *client_; }
 
@@ -126,6 +130,7 @@ class Op : public Driver {
 
   AsyncTask callback_;
   bool endsOnExecutor_ = false;
+  bool readsAhead_ = false;
 };
 
 // The beginning of a callback entry: Op::Enter, or for a null work area cb(arg, EINVAL) and false.

@@ -21,6 +21,9 @@ class RAList {
     return true;
   }
 
+  bool HandOver(std::function<void()> work) { return work_.HandOver(std::move(work)); }
+  int numThreads() const { return numThreads_; }
+
  private:
   RAList() {
     const int asked = ClientSettings().maxRAThreads;
@@ -43,5 +46,7 @@ class RAList {
 }  // namespace
 
 bool ReadAhead(std::function<void()> work) { return RAList::Get().enq(std::move(work)); }
+bool ReadAheadAtOnce(std::function<void()> work) { return RAList::Get().HandOver(std::move(work)); }
+bool HasReadAheadThreads() { return RAList::Get().numThreads() > 0; }
 
 }  // namespace kivo::fs

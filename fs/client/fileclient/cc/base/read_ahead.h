@@ -8,5 +8,9 @@ namespace kivo::fs {
 // Runs the work on one of them, soon. The first call starts them, as many as the settings say; if
 // there are to be none, nothing runs and the result is false.
 bool ReadAhead(std::function<void()> work);
+// The same, but only if one of them is idle.
+bool ReadAheadAtOnce(std::function<void()> work);
+// Starts them too.
+bool HasReadAheadThreads();
 
 }  // namespace kivo::fs

@@ -1,7 +1,6 @@
 #include "fs/client/fileclient/cc/openfile/page_cache.h"
 
 #include "fs/client/fileclient/cc/base/backoff.h"
-#include "fs/client/fileclient/cc/base/read_ahead.h"
 #include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/base/work_areas.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
@@ -213,10 +212,10 @@ void PageCache::ReadAhead(uint64_t position, size_t length, const CredentialsMsg
     op->Enter(client_, creds);
   }
   // A failure is for the reader to meet, when he asks for the bytes himself.
-  const auto work = [=, this] { done(op, op->Wait(Fill(*op, run, /*ahead=*/true))); };
-  if (!creds && !g_useAsyncDataProcs && kivo::fs::ReadAhead(work)) return;
+  // One who waits sends the request himself, which is quicker than to wake a thread for it.
+  const bool onQueue = creds || g_useAsyncDataProcs;
   op->Start(QueueOf(inode_.primaryFid_), Fill(*op, run, /*ahead=*/true), done, op,
-            {.postFirst = true});
+            {.postFirst = onQueue, .readsAhead = !onQueue});
 }
 
 }  // namespace kivo::fs
