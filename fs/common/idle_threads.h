@@ -22,6 +22,7 @@ class IdleThreads {
     lock.unlock();
     while (!me.woken.load(std::memory_order_acquire)) Futex(&me.woken, FUTEX_WAIT, 0);
     lock.lock();
+    --numComing_;
   }
 
   // Gives the lock up first, so that the thread finds it free.
@@ -29,9 +30,16 @@ class IdleThreads {
     if (!last_) return;
     std::atomic<uint32_t>* const woken = &last_->woken;
     last_ = last_->before;
+    ++numComing_;
     lock.unlock();
     woken->store(1, std::memory_order_release);
     Futex(woken, FUTEX_WAKE, 1);
+  }
+
+  // For a pool whose threads call it again when they leave work behind. So who brings many small
+  // jobs does not pay a system call for each.
+  void WakeOneUnlessComing(std::unique_lock<std::mutex> lock) {
+    if (numComing_ == 0) WakeOne(std::move(lock));
   }
 
  private:
@@ -40,6 +48,7 @@ class IdleThreads {
     std::atomic<uint32_t> woken = 0;
   };
   Sleeper* last_ = nullptr;
+  int numComing_ = 0;  // woken, and not yet back
 };
 
 }  // namespace kivo::fs

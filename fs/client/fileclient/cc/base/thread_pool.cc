@@ -149,13 +149,7 @@ bool KivoThreadPool::enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFu
 void KivoThreadPool::Add(std::unique_lock<std::mutex> lock, ClientAsyncHandle* handle) {
   asyncHandles_.push_back(handle);
   (Statistics().*size_)++;
-  WakeOne(std::move(lock));
-}
-
-// One at a time, so that a producer of many small jobs does not pay a system call for each.
-void KivoThreadPool::WakeOne(std::unique_lock<std::mutex> lock) {
-  if (asyncHandles_.empty() || idle_.empty() || std::exchange(waking_, true)) return;
-  idle_.WakeOne(std::move(lock));
+  idle_.WakeOneUnlessComing(std::move(lock));
 }
 
 // Takes jobs in batches, and tells of them when they have run: a full queue makes producers wait
@@ -165,16 +159,13 @@ void KivoThreadPool::Work() {
   const size_t most = std::max(ClientSettings().maxThreadPoolBatchSize, 1);
   for (;;) {
     std::unique_lock lock(poolMtx_);
-    while (asyncHandles_.empty()) {
-      idle_.Wait(lock);
-      waking_ = false;
-    }
+    while (asyncHandles_.empty()) idle_.Wait(lock);
     const size_t share = (asyncHandles_.size() + numWorkers_ - 1) / numWorkers_;
     const auto end = asyncHandles_.begin() + std::min(most, share);
     batch.assign(asyncHandles_.begin(), end);
     asyncHandles_.erase(asyncHandles_.begin(), end);
     (Statistics().*size_) -= batch.size();
-    WakeOne(std::move(lock));
+    asyncHandles_.empty() ? lock.unlock() : idle_.WakeOneUnlessComing(std::move(lock));
     for (ClientAsyncHandle* handle : batch) handle->doWork();
     handleServiced_.notify_all();
   }

@@ -65,7 +65,6 @@ class KivoThreadPool {
  private:
   bool WaitForRoom(std::unique_lock<std::mutex>& lock, bool failIfQueueFull);
   void Add(std::unique_lock<std::mutex> lock, ClientAsyncHandle* handle);
-  void WakeOne(std::unique_lock<std::mutex> lock);
   void Work();
 
   const uint32_t maxQueueSize_;
@@ -76,7 +75,6 @@ class KivoThreadPool {
   std::condition_variable handleServiced_;
   std::deque<ClientAsyncHandle*> asyncHandles_;
   size_t numWorkers_ = 0;
-  bool waking_ = false;  // an idle one is on its way, and wakes the next if there is more
 };
 
 }  // namespace kivo::fs

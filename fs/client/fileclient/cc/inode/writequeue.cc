@@ -74,7 +74,7 @@ bool WriteQueue::Enq(std::unique_ptr<WriteBuffer> buffer) {
     auto* flush = new AsyncFlush{this, std::move(buffer)};
     flush->buffer->FlushWriteAsync(&FlushWriteDone, flush);
   } else {
-    flushers_.WakeOne(std::move(lock));
+    flushers_.WakeOneUnlessComing(std::move(lock));
   }
   return isFull;
 }
@@ -124,6 +124,7 @@ void WriteQueue::Flusher() {
       buffer = std::move(queue_.front());
       queue_.pop_front();
       if (!IsOverLimit()) qfullCond_.NotifyAll();
+      if (!queue_.empty()) flushers_.WakeOneUnlessComing(std::move(lock));
     }
     clientStats.load()->client.writequeuesize--;
     if (int err = buffer->FlushWrite()) KTRACE(Client, Err, "WriteBuf null/err. %d", err);

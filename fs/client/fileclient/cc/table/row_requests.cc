@@ -232,6 +232,12 @@ int TableClient::ScanRespStatus(const ScanResponse* resp) { return resp ? resp->
 
 int TableClient::DBPutRPC(Inode& table, const Fid& tablet, PutRequest* req, PutResponse* resp,
                           std::span<const iovec> rows) {
+  Op op(client());
+  return op.Wait(ops::DBPutRPC(op, table, tablet, req, resp, rows));
+}
+
+Task<int> ops::DBPutRPC(Op& op, Inode& table, Fid tablet, PutRequest* req, PutResponse* resp,
+                          std::span<const iovec> rows) {
   tablet.Put(req->mutable_tablet());
   req->clear_putkey();
   req->clear_encryptedlength();
@@ -241,7 +247,7 @@ int TableClient::DBPutRPC(Inode& table, const Fid& tablet, PutRequest* req, PutR
   }
   Counters().putnumrows += req->compressedrows_size();
   RowsOf data(table, *req, rows);
-  return CallTableServer(client(), proc, tablet, req, resp, &data);
+  co_return co_await CallTableServer(op, proc, tablet, req, resp, &data);
 }
 
 int TableClient::DBIncrementRPC(Inode& table, const Fid& tablet, IncrementRequest* req,

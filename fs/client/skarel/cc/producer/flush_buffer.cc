@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/json/codec.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/skarel/cc/producer/message_row.h"
 #include "fs/client/skarel/cc/producer/producer.h"
 #include "fs/common/compress/checksum.h"
@@ -33,9 +34,25 @@ iovec Vector(StringRef bytes) { return {const_cast<char*>(bytes.data()), bytes.s
 
 }  // namespace
 
+// The flush buffer is large, so it is made by a thread that works on it, not by the sender.
+class SkarelFlushBuffer::FirstJob final : public WriteBuffer {
+ public:
+  FirstJob(SendBufferRef sendBuffer, BatchRun run)
+      : keepsProducer_(sendBuffer->producer().flushBuffers()), sendBuffer_(std::move(sendBuffer)), run_(std::move(run)) {}
+  int FlushWrite() override {
+    SkarelFlushBuffer::FlushWrite(std::make_unique<SkarelFlushBuffer>(std::move(keepsProducer_), std::move(sendBuffer_), std::move(run_)));
+    return 0;
+  }
+
+ private:
+  Gate::Pass keepsProducer_;
+  SendBufferRef sendBuffer_;
+  BatchRun run_;
+};
+
 class SkarelFlushBuffer::Job final : public WriteBuffer {
  public:
-  explicit Job(std::unique_ptr<SkarelFlushBuffer> flush) : flush_(std::move(flush)) {}
+  explicit Job(SkarelFlushBuffer* flush) : flush_(flush) {}
   int FlushWrite() override {
     SkarelFlushBuffer::FlushWrite(std::move(flush_));
     return 0;
@@ -45,8 +62,8 @@ class SkarelFlushBuffer::Job final : public WriteBuffer {
   std::unique_ptr<SkarelFlushBuffer> flush_;
 };
 
-SkarelFlushBuffer::SkarelFlushBuffer(SendBufferRef sendBuffer, BatchRun run)
-    : keepsProducer_(sendBuffer->producer().flushBuffers()),
+SkarelFlushBuffer::SkarelFlushBuffer(Gate::Pass keepsProducer, SendBufferRef sendBuffer, BatchRun run)
+    : keepsProducer_(std::move(keepsProducer)),
       sendBuffer_(std::move(sendBuffer)),
       producer_(sendBuffer_->producer()),
       address_(sendBuffer_->address()),
@@ -57,43 +74,52 @@ SkarelFlushBuffer::SkarelFlushBuffer(SendBufferRef sendBuffer, BatchRun run)
   for (const auto& batch : run_.batches) results_.push_back({batch.get()});
 }
 
-bool SkarelFlushBuffer::Enqueue(std::unique_ptr<SkarelFlushBuffer> flush) {
-  return g_WriteQueue.Enq(std::make_unique<Job>(std::move(flush)));
+bool SkarelFlushBuffer::Enqueue(SendBufferRef sendBuffer, BatchRun run) {
+  return g_WriteQueue.Enq(std::make_unique<FirstJob>(std::move(sendBuffer), std::move(run)));
 }
 
 void SkarelFlushBuffer::FlushWrite(std::unique_ptr<SkarelFlushBuffer> flush) {
   const int err = flush->Attempt();
   if (err != 0 || flush->open_.empty()) return flush->Complete(err);
 
-  const auto goOn = [](void* paused, int) {
-    Enqueue(std::unique_ptr<SkarelFlushBuffer>(static_cast<SkarelFlushBuffer*>(paused)));
+  const auto goOn = [](void* away, int result) {
+    auto* back = static_cast<SkarelFlushBuffer*>(away);
+    back->putErr_ = result;
+    g_WriteQueue.Enq(std::make_unique<Job>(back));
   };
-  // The timer asks nobody for anything, so it needs no user.
-  flush->pausing_ = std::make_unique<Op>(*SkarelClient::GetDefaultKivClient(),
-                                         &CredentialsMsg::default_instance());
-  SkarelFlushBuffer* paused = flush.release();
-  Op& op = *paused->pausing_;
-  op.Start(QueueOf(paused->address_.streamFid), Delay(op, paused->pause_), goOn, paused);
+  SkarelFlushBuffer& self = *flush.release();
+  KivClient& client = self.stream_ ? self.stream_->kivClient() : *SkarelClient::GetDefaultKivClient();
+  Op& op = self.away_;
+  op.Enter(client, &self.putReq_.creds());
+  Task<int> step = self.putTo_ ? ops::DBPutRPC(op, self.stream_->inode(), self.putTo_->fid, &self.putReq_, &self.putResp_, self.iovs_) : Delay(op, self.pause_);
+  op.Start(QueueOf(self.address_.streamFid), std::move(step), goOn, &self);
 }
 
 int SkarelFlushBuffer::Attempt() {
   pause_ = {};
+  // Rows that have their answer keep it, whatever has become of the stream since.
+  int err = 0;
+  if (const TabletRef tablet = std::move(putTo_)) {
+    err = PutEnded(putErr_, *tablet);
+    if (err == 0 && (open_.empty() || pause_.count() > 0)) return 0;
+  }
   if (run_.err != 0) return run_.err;
   if (!stream_ && sendBuffer_->topicDeleted()) return -ENOENT;
   if (producer_.isIdempotent() && !run_.producerId) {
-    if (int err = InitPID(); err != 0 || !run_.producerId) return err;
+    if (err = InitPID(); err != 0 || !run_.producerId) return err;
   }
   StreamUse stream;
-  if (int err = stream.Open(producer_, address_.streamName)) {
-    KTRACE(StreamsClient, Err, "OpenStream in SkarelFlushBuffer constructor failed: %d", err);
-    return -PositiveCode(err);
+  if (int failed = stream.Open(producer_, address_.streamName)) {
+    KTRACE(StreamsClient, Err, "OpenStream in SkarelFlushBuffer constructor failed: %d", failed);
+    return err != 0 ? err : -PositiveCode(failed);
   }
   if (stream->fid() != address_.streamFid) {  // another stream has taken the path
     sendBuffer_->NeedMetadataRefresh();
     return ESTALE;
   }
-  int err = stream_ ? 0 : Init(stream.info());
-  if (err == 0) err = SendRows();
+  const bool isFirstTry = !stream_;
+  if (isFirstTry) err = Init(stream.info());
+  if (err == 0) err = SendRows(isFirstTry);
   if (PositiveCode(stream.Done(err)) == ESTALE) sendBuffer_->NeedMetadataRefresh();
   return err;
 }
@@ -191,22 +217,26 @@ int SkarelFlushBuffer::EncodeRow(size_t index, StringRef* stored) {
   return 0;
 }
 
-int SkarelFlushBuffer::SendRows() {
+int SkarelFlushBuffer::SendRows(bool isFirstTry) {
+  Inode& table = stream_->inode();
   while (!open_.empty() && pause_.count() == 0) {
     TabletRef tablet;
-    if (int err = stream_->inode().GetTabletEntry(rowKey_, &tablet)) {
+    if (int err = table.GetTabletEntry(rowKey_, &tablet)) {
       KTRACE(StreamsClient, Err, "GetTabletEntry in SkarelFlushBuffer constructor failed: %d", err);
       return err;
     }
-    if (int err = Put(*tablet)) return err;
+    putReq_.set_schemaversion(table.schemaVersion());
+    if (isFirstTry && isSmall()) {
+      putTo_ = std::move(tablet);
+      break;
+    }
+    const int result = table.client().DBPutRPC(table, tablet->fid, &putReq_, &putResp_, iovs_);
+    if (int err = PutEnded(result, *tablet)) return err;
   }
   return 0;
 }
 
-int SkarelFlushBuffer::Put(const TabletEntry& tablet) {
-  Inode& table = stream_->inode();
-  putReq_.set_schemaversion(table.schemaVersion());
-  int err = table.client().DBPutRPC(table, tablet.fid, &putReq_, &putResp_, iovs_);
+int SkarelFlushBuffer::PutEnded(int err, const TabletEntry& tablet) {
   if (err == 0) return TakeReply(tablet);
   if (Reroute::Moved(err) && (err = Follow(err, tablet)) == 0) return 0;
 
@@ -264,7 +294,7 @@ int SkarelFlushBuffer::TakeReply(const TabletEntry& tablet) {
 }
 
 int SkarelFlushBuffer::Follow(int err, const TabletEntry& tablet) {
-  Op op(stream_->kivClient());
+  Op op(stream_->kivClient(), &putReq_.creds());
   err = op.Wait(reroute_->Judge(op, err, tablet, rowKey_));
   pause_ = reroute_->delay();
   return err;

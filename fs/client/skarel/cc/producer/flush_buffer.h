@@ -19,27 +19,30 @@
 
 namespace kivo::fs {
 
-// One thread of the write queue at a time works on it. A pause holds no thread.
+// One thread of the write queue at a time works on it. A pause holds no thread, and no more does the
+// first try of a small put, of which a flush has many.
 class SkarelFlushBuffer {
  public:
-  SkarelFlushBuffer(SendBufferRef sendBuffer, BatchRun run);
+  SkarelFlushBuffer(Gate::Pass keepsProducer, SendBufferRef sendBuffer, BatchRun run);
 
   // Returns whether the write queue is too long now.
-  static bool Enqueue(std::unique_ptr<SkarelFlushBuffer> flush);
+  static bool Enqueue(SendBufferRef sendBuffer, BatchRun run);
 
  private:
+  class FirstJob;
   class Job;
 
   static void FlushWrite(std::unique_ptr<SkarelFlushBuffer> flush);
-  // These return 0 with rows left when there is to be a pause.
+  bool isSmall() const { return run_.size < ProducerRecordBatch::kFullBytes / 2; }
+  // These return 0 with rows left when there is to be a pause, or a put without a thread.
   [[nodiscard]] int Attempt();
   [[nodiscard]] int InitPID();
-  [[nodiscard]] int SendRows();
+  [[nodiscard]] int SendRows(bool isFirstTry);
 
   [[nodiscard]] int Init(const StreamRef& stream);
   [[nodiscard]] int PreparePut(int familyId);
   [[nodiscard]] int EncodeRow(size_t index, StringRef* stored);
-  [[nodiscard]] int Put(const TabletEntry& tablet);
+  [[nodiscard]] int PutEnded(int err, const TabletEntry& tablet);
   [[nodiscard]] int TakeReply(const TabletEntry& tablet);
   [[nodiscard]] int Follow(int err, const TabletEntry& tablet);
   void Complete(int err);
@@ -66,7 +69,9 @@ class SkarelFlushBuffer {
   PutResponse putResp_;
 
   std::chrono::milliseconds pause_{0};
-  std::unique_ptr<Op> pausing_;
+  TabletRef putTo_;  // while a put needs no thread, and until its result is taken
+  int putErr_ = 0;
+  Op away_;  // runs that, or the pause
 };
 
 }  // namespace kivo::fs

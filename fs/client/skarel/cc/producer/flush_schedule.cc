@@ -60,7 +60,8 @@ void FlushSchedule::Flush() {
   const std::vector<SendBufferRef> buffers = Busy();
   std::vector<int64_t> marks;
   for (const SendBufferRef& buffer : buffers) marks.push_back(buffer->BeginFlush());
-  for (size_t i = 0; i < buffers.size(); ++i) buffers[i]->WaitForFlush(marks[i]);
+  // The last first, so that this thread is not woken for each.
+  for (size_t i = buffers.size(); i-- > 0;) buffers[i]->WaitForFlush(marks[i]);
 }
 
 void FlushSchedule::WakeSenders() {

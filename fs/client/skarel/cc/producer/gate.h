@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <mutex>
 #include <utility>
+#include <utility>
 
 namespace kivo::fs {
 
@@ -16,14 +17,14 @@ class Gate {
   class Pass {
    public:
     explicit Pass(Gate& gate) : gate_(gate.Enter() ? &gate : nullptr) {}
-    Pass(const Pass&) = delete;
+    Pass(Pass&& other) : gate_(std::exchange(other.gate_, nullptr)) {}
     ~Pass() {
       if (gate_) gate_->Leave();
     }
     explicit operator bool() const { return gate_ != nullptr; }
 
    private:
-    Gate* const gate_;
+    Gate* gate_;
   };
 
   bool closed() const { return state_ & kClosed; }

@@ -62,8 +62,7 @@ bool SkarelSendBuffer::EnqueueFlush(Lock lock, bool force) {
 
   bool isQueueFull = false;
   for (BatchRun& run : runs) {
-    isQueueFull |= SkarelFlushBuffer::Enqueue(
-        std::make_unique<SkarelFlushBuffer>(shared_from_this(), std::move(run)));
+    isQueueFull |= SkarelFlushBuffer::Enqueue(shared_from_this(), std::move(run));
   }
   return isQueueFull;
 }
