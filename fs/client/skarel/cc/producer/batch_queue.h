@@ -15,6 +15,8 @@ namespace kivo::fs {
 
 // Batches that follow each other and travel in one put.
 struct BatchRun {
+  bool isSmall() const { return size < ProducerRecordBatch::kFullBytes / 2; }
+
   std::vector<std::unique_ptr<ProducerRecordBatch>> batches;
   int64_t firstBatch = 0;  // its number
   uint64_t size = 0;       // of their claims

@@ -34,27 +34,30 @@ iovec Vector(StringRef bytes) { return {const_cast<char*>(bytes.data()), bytes.s
 
 }  // namespace
 
-// The flush buffer is large, so it is made by a thread that works on it, not by the sender.
+// Flush buffers are large, so they are made by the thread that works on them, not by the sender.
+// Their puts leave together: to wake the RPC thread takes longer than to make a small one.
 class SkarelFlushBuffer::FirstJob final : public WriteBuffer {
  public:
-  FirstJob(SendBufferRef sendBuffer, BatchRun run)
-      : keepsProducer_(sendBuffer->producer().flushBuffers()), sendBuffer_(std::move(sendBuffer)), run_(std::move(run)) {}
+  explicit FirstJob(std::vector<ReadyRun> runs) : runs_(std::move(runs)) {}
   int FlushWrite() override {
-    SkarelFlushBuffer::FlushWrite(std::make_unique<SkarelFlushBuffer>(std::move(keepsProducer_), std::move(sendBuffer_), std::move(run_)));
+    std::vector<std::unique_ptr<SkarelFlushBuffer>> leaving;
+    for (ReadyRun& run : runs_) {
+      auto flush = std::make_unique<SkarelFlushBuffer>(std::move(run));
+      if (!flush->Work()) leaving.push_back(std::move(flush));
+    }
+    for (auto& flush : leaving) flush.release()->GoAway();
     return 0;
   }
 
  private:
-  Gate::Pass keepsProducer_;
-  SendBufferRef sendBuffer_;
-  BatchRun run_;
+  std::vector<ReadyRun> runs_;
 };
 
 class SkarelFlushBuffer::Job final : public WriteBuffer {
  public:
   explicit Job(SkarelFlushBuffer* flush) : flush_(flush) {}
   int FlushWrite() override {
-    SkarelFlushBuffer::FlushWrite(std::move(flush_));
+    if (!flush_->Work()) flush_.release()->GoAway();
     return 0;
   }
 
@@ -62,37 +65,47 @@ class SkarelFlushBuffer::Job final : public WriteBuffer {
   std::unique_ptr<SkarelFlushBuffer> flush_;
 };
 
-SkarelFlushBuffer::SkarelFlushBuffer(Gate::Pass keepsProducer, SendBufferRef sendBuffer, BatchRun run)
-    : keepsProducer_(std::move(keepsProducer)),
-      sendBuffer_(std::move(sendBuffer)),
+SkarelFlushBuffer::SkarelFlushBuffer(ReadyRun ready)
+    : keepsProducer_(std::move(ready.keepsProducer)),
+      sendBuffer_(std::move(ready.sendBuffer)),
       producer_(sendBuffer_->producer()),
       address_(sendBuffer_->address()),
-      run_(std::move(run)),
+      run_(std::move(ready.run)),
       open_(run_.batches.size()) {
   std::iota(open_.begin(), open_.end(), 0);
   results_.reserve(open_.size());
   for (const auto& batch : run_.batches) results_.push_back({batch.get()});
 }
 
-bool SkarelFlushBuffer::Enqueue(SendBufferRef sendBuffer, BatchRun run) {
-  return g_WriteQueue.Enq(std::make_unique<FirstJob>(std::move(sendBuffer), std::move(run)));
+bool SkarelFlushBuffer::Enqueue(std::vector<ReadyRun> runs) {
+  constexpr size_t kTogether = 8;
+  bool isQueueFull = false;
+  std::vector<ReadyRun> job;
+  for (auto run = runs.begin(); run != runs.end();) {
+    const bool isSmall = run->run.isSmall();
+    job.push_back(std::move(*run++));
+    if (isSmall && run != runs.end() && run->run.isSmall() && job.size() < kTogether) continue;
+    isQueueFull |= g_WriteQueue.Enq(std::make_unique<FirstJob>(std::exchange(job, {})));
+  }
+  return isQueueFull;
 }
 
-void SkarelFlushBuffer::FlushWrite(std::unique_ptr<SkarelFlushBuffer> flush) {
-  const int err = flush->Attempt();
-  if (err != 0 || flush->open_.empty()) return flush->Complete(err);
+bool SkarelFlushBuffer::Work() {
+  const int err = Attempt();
+  if (err == 0 && !open_.empty()) return false;
+  Complete(err);
+  return true;
+}
 
+void SkarelFlushBuffer::GoAway() {
   const auto goOn = [](void* away, int result) {
     auto* back = static_cast<SkarelFlushBuffer*>(away);
     back->putErr_ = result;
     g_WriteQueue.Enq(std::make_unique<Job>(back));
   };
-  SkarelFlushBuffer& self = *flush.release();
-  KivClient& client = self.stream_ ? self.stream_->kivClient() : *SkarelClient::GetDefaultKivClient();
-  Op& op = self.away_;
-  op.Enter(client, &self.putReq_.creds());
-  Task<int> step = self.putTo_ ? ops::DBPutRPC(op, self.stream_->inode(), self.putTo_->fid, &self.putReq_, &self.putResp_, self.iovs_) : Delay(op, self.pause_);
-  op.Start(QueueOf(self.address_.streamFid), std::move(step), goOn, &self);
+  away_.Enter(stream_ ? stream_->kivClient() : *SkarelClient::GetDefaultKivClient(), &putReq_.creds());
+  Task<int> step = putTo_ ? ops::DBPutRPC(away_, stream_->inode(), putTo_->fid, &putReq_, &putResp_, iovs_) : Delay(away_, pause_);
+  away_.Start(QueueOf(address_.streamFid), std::move(step), goOn, this);
 }
 
 int SkarelFlushBuffer::Attempt() {
@@ -226,7 +239,7 @@ int SkarelFlushBuffer::SendRows(bool isFirstTry) {
       return err;
     }
     putReq_.set_schemaversion(table.schemaVersion());
-    if (isFirstTry && isSmall()) {
+    if (isFirstTry && run_.isSmall()) {
       putTo_ = std::move(tablet);
       break;
     }

@@ -23,17 +23,19 @@ namespace kivo::fs {
 // first try of a small put, of which a flush has many.
 class SkarelFlushBuffer {
  public:
-  SkarelFlushBuffer(Gate::Pass keepsProducer, SendBufferRef sendBuffer, BatchRun run);
+  explicit SkarelFlushBuffer(ReadyRun ready);
 
   // Returns whether the write queue is too long now.
-  static bool Enqueue(SendBufferRef sendBuffer, BatchRun run);
+  static bool Enqueue(std::vector<ReadyRun> runs);
 
  private:
   class FirstJob;
   class Job;
 
-  static void FlushWrite(std::unique_ptr<SkarelFlushBuffer> flush);
-  bool isSmall() const { return run_.size < ProducerRecordBatch::kFullBytes / 2; }
+  // True once its records are answered. Else it is for GoAway, which takes it over, and brings it
+  // back to the write queue after the put to `putTo_` or the pause.
+  bool Work();
+  void GoAway();
   // These return 0 with rows left when there is to be a pause, or a put without a thread.
   [[nodiscard]] int Attempt();
   [[nodiscard]] int InitPID();

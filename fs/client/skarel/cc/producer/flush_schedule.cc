@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fs/client/skarel/cc/producer/send_buffer.h"
+#include "fs/client/skarel/cc/producer/flush_buffer.h"
 #include "fs/common/thread.h"
 
 namespace kivo::fs {
@@ -59,7 +59,9 @@ void FlushSchedule::SetBusy(SendBufferRef buffer, bool isBusy) {
 void FlushSchedule::Flush() {
   const std::vector<SendBufferRef> buffers = Busy();
   std::vector<int64_t> marks;
-  for (const SendBufferRef& buffer : buffers) marks.push_back(buffer->BeginFlush());
+  std::vector<ReadyRun> runs;
+  for (const SendBufferRef& buffer : buffers) marks.push_back(buffer->BeginFlush(&runs));
+  SkarelFlushBuffer::Enqueue(std::move(runs));
   // The last first, so that this thread is not woken for each.
   for (size_t i = buffers.size(); i-- > 0;) buffers[i]->WaitForFlush(marks[i]);
 }

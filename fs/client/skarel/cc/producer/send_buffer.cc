@@ -43,12 +43,10 @@ void SkarelSendBuffer::WakeSenders() {
   cv_.notify_all();
 }
 
-// Ends every change: tells the schedule, and sends what may leave. Returns whether that has made
-// the write queue too long.
-bool SkarelSendBuffer::EnqueueFlush(Lock lock, bool force) {
-  std::vector<BatchRun> runs;
+// Ends every change: tells the schedule, and adds what may leave.
+void SkarelSendBuffer::TakeRuns(Lock, bool force, std::vector<ReadyRun>* runs) {
   while (std::optional<BatchRun> run = batches_.TakeRun(std::exchange(force, false))) {
-    runs.push_back(std::move(*run));
+    runs->push_back({Gate::Pass(producer_.flushBuffers()), shared_from_this(), std::move(*run)});
     markedForIdleFlush_ = false;
   }
   FlushSchedule& schedule = producer_.schedule();
@@ -58,19 +56,19 @@ bool SkarelSendBuffer::EnqueueFlush(Lock lock, bool force) {
     schedule.AddForceableSize(more);
   }
   if (isBusy_ == batches_.isEmpty()) schedule.SetBusy(shared_from_this(), isBusy_ = !isBusy_);
-  lock.unlock();
-
-  bool isQueueFull = false;
-  for (BatchRun& run : runs) {
-    isQueueFull |= SkarelFlushBuffer::Enqueue(shared_from_this(), std::move(run));
-  }
-  return isQueueFull;
 }
 
-int64_t SkarelSendBuffer::BeginFlush() {
+// Returns whether the write queue is too long now.
+bool SkarelSendBuffer::EnqueueFlush(Lock lock, bool force) {
+  std::vector<ReadyRun> runs;
+  TakeRuns(std::move(lock), force, &runs);
+  return !runs.empty() && SkarelFlushBuffer::Enqueue(std::move(runs));
+}
+
+int64_t SkarelSendBuffer::BeginFlush(std::vector<ReadyRun>* toSend) {
   Lock lock(mtx_);
   const int64_t mark = batches_.RaiseMark();
-  EnqueueFlush(std::move(lock));
+  TakeRuns(std::move(lock), /*force=*/false, toSend);
   return mark;
 }
 

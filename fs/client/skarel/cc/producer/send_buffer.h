@@ -9,6 +9,7 @@
 
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/skarel/cc/producer/batch_queue.h"
+#include "fs/client/skarel/cc/producer/gate.h"
 
 namespace kivo::fs {
 
@@ -24,6 +25,15 @@ struct FeedAddress {
   int feedId;
 };
 
+class SkarelSendBuffer;
+
+// What has left a send buffer, and is to become a put.
+struct ReadyRun {
+  Gate::Pass keepsProducer;
+  std::shared_ptr<SkarelSendBuffer> sendBuffer;
+  BatchRun run;
+};
+
 // Any thread may call it. It needs no topic entry: the schedule holds it while it has records.
 class SkarelSendBuffer : public std::enable_shared_from_this<SkarelSendBuffer> {
  public:
@@ -34,9 +44,9 @@ class SkarelSendBuffer : public std::enable_shared_from_this<SkarelSendBuffer> {
   [[nodiscard]] int AddRecord(NewRecord* record, bool mayWait);
   void WakeSenders();
 
-  // A flush in two steps, so that many buffers can be on their way together: has all that is here
-  // sent, and waits until that is answered.
-  int64_t BeginFlush();
+  // A flush in two steps, so that many buffers can be on their way together: gives the caller
+  // what is to be sent, and waits until all that was here is answered.
+  int64_t BeginFlush(std::vector<ReadyRun>* toSend);
   void WaitForFlush(int64_t mark);
   // Sends one put now, however small, if it may.
   void FlushNonBlocking();
@@ -67,6 +77,7 @@ class SkarelSendBuffer : public std::enable_shared_from_this<SkarelSendBuffer> {
  private:
   using Lock = std::unique_lock<std::mutex>;
 
+  void TakeRuns(Lock lock, bool force, std::vector<ReadyRun>* runs);
   bool EnqueueFlush(Lock lock, bool force = false);
 
   SkarelProducer& producer_;
