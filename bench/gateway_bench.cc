@@ -138,14 +138,25 @@ void EightReadsBesideHdfsPread(benchmark::State& state) {
       Check(hdfsPread(w.hdfs, file, i * kPage, w.bytes.data(), 8 * kPage) == 8 * kPage);
     }
   };
-  const auto ours = [&] {
-    ssize_t got[8];
-    for (off_t first = 0; first < kPages; first += 8) {
-      Together(8, [&](int i, void* latch) {
-        const iovec into{&w.bytes[i * kPage], kPage};
-        files.fileRead(fh, &into, 1, (first + i) * kPage, &got[i], Done, latch);
-      });
+  struct Reader {  // of every eighth page
+    static void Next(void* arg, int err) {
+      Reader& self = *static_cast<Reader*>(arg);
+      if (err != 0 || self.page >= kPages) return Done(self.latch, err);
+      const off_t at = std::exchange(self.page, self.page + 8) * kPage;
+      files.fileRead(self.fh, &self.into, 1, at, &self.got, Next, arg);
     }
+    uint64_t fh;
+    iovec into;
+    off_t page;
+    void* latch;
+    ssize_t got;
+  };
+  const auto ours = [&] {
+    Reader readers[8];
+    Together(8, [&](int i, void* latch) {
+      readers[i] = {fh, {&w.bytes[i * kPage], kPage}, i, latch, 0};
+      Reader::Next(&readers[i], 0);
+    });
   };
   bench::Report(state, {bench::Compare(state, plain, ours), 0.9});
   CheckNoError(hdfsCloseFile(w.hdfs, file));

@@ -230,9 +230,9 @@ void ReadFile(uint64_t fh, const iovec* iov, int, off_t offset, ssize_t* bytesRe
         [=, into = *iov, use = std::move(use),
          earlier = EarlierWrites(file->writes)](Op& op) mutable -> Task<int> {
           (void)co_await earlier.Wait(op);
-          (void)co_await GoHome(op);
           const int got = co_await file->ReadAt(op, offset, static_cast<uint8_t*>(into.iov_base),
                                                 static_cast<tSize>(into.iov_len), 128 << 10);
+          (void)co_await GoHome(op);  // the callback never comes inside the call
           use.reset();
           *bytesRead = std::max(got, 0);
           co_return std::min(got, 0);
