@@ -2,6 +2,8 @@
 // locks. Its handle is the library's; a special file has none.
 #include <fcntl.h>
 
+#include <latch>
+#include <memory>
 #include <string>
 
 #include "testing/mount/requests.h"
@@ -73,13 +75,15 @@ struct Loan {
   int pastCache = 0;
 };
 
-// By itself the library fetches the next MiB half a MiB before it is needed, which is too late for
-// the kernel's pace.
-void ReadAhead(hdfsFile file, uint64_t offset) {
-  constexpr uint64_t kMegabyte = 1 << 20, kAhead = 3;
+// By itself the library follows only reads of 128 KiB, and fetches the next MiB half a MiB before it
+// is needed, which is too late for the kernel's pace. Returns whether the file is read in sequence.
+bool ReadAhead(hdfsFile file, uint64_t offset) {
+  constexpr uint64_t kMegabyte = 1 << 20, kAhead = 4;
   const uint64_t at = offset / kMegabyte;
-  if (g_nodes.Reads(file, at) < 2) return;
-  fuseReadAhead(g_fs, file, (at + 1) * kMegabyte, (at + 1 + kAhead) * kMegabyte - 1, kMegabyte);
+  const auto [streak, isNew] = g_nodes.Reads(file, at);
+  if (streak < 2) return false;
+  if (isNew) fuseReadAhead(g_fs, file, (at + 1) * kMegabyte, (at + 1 + kAhead) * kMegabyte - 1, kMegabyte);
+  return true;
 }
 
 // The kernel takes a short read for the end of the file.
@@ -90,7 +94,7 @@ Handler Read(Request r, size_t size, off_t offset, fuse_file_info* info) {
     static const std::string zeros(4 << 20, 0);
     co_return void(fuse_reply_buf(r.req, zeros.data(), size));
   }
-  ReadAhead(file, offset);
+  const int watchesPattern = !ReadAhead(file, offset);
   std::vector<iovec> pieces;
   std::vector<Loan> loans;
   int got = 1;
@@ -101,7 +105,7 @@ Handler Read(Request r, size_t size, off_t offset, fuse_file_info* info) {
     bool eof = false;
     got = co_await Ask<read_ll, read_async_ll, kCount>(r.user, file, &pieces[had], &loan.count, at,
                                                        uint32_t(end - at), &eof, loan.pages.data(),
-                                                       &loan.pastCache, 1, 0);
+                                                       &loan.pastCache, watchesPattern, 0);
     if (got < 0) break;
     pieces.resize(had + (got > 0 ? loan.count : 0));
     loans.push_back(std::move(loan));
@@ -113,13 +117,22 @@ Handler Read(Request r, size_t size, off_t offset, fuse_file_info* info) {
   if (g_nodes.GiveBack(file)) Close(r.user, r.node.fid, file);
 }
 
-Handler Write(Request r, const char* bytes, size_t size, off_t offset, fuse_file_info* info) {
-  if (g_withoutLibrary) co_return void(fuse_reply_write(r.req, size));
-  const std::string copy(bytes, g_callbacks ? size : 0);
-  iovec piece = {const_cast<char*>(g_callbacks ? copy.data() : bytes), size};
-  const int put = co_await Ask<writev_ll, writev_async_ll, kCount>(
-      r.user, FileOf(info), &piece, 1, uint64_t(offset), uint32_t(size));
+// Without `taken` the bytes are copied; with it they stay until it is counted down.
+Handler WriteBytes(Request r, const char* bytes, size_t size, off_t offset, hdfsFile file,
+                   std::shared_ptr<std::latch> taken) {
+  const std::string copy(bytes, taken ? 0 : size);
+  iovec piece = {const_cast<char*>(taken ? bytes : copy.data()), size};
+  const int put = co_await Ask<writev_ll, writev_async_ll, kCount>(r.user, file, &piece, 1, uint64_t(offset), uint32_t(size));
   put < 0 ? r.Answer(-put) : void(fuse_reply_write(r.req, put));
+  if (taken) taken->count_down();
+}
+
+// The bytes are there only as long as this lasts. To copy many takes longer than to wait.
+void Write(Request r, const char* bytes, size_t size, off_t offset, fuse_file_info* info) {
+  if (g_withoutLibrary) return void(fuse_reply_write(r.req, size));
+  const auto taken = !g_callbacks || size > 128 << 10 ? std::make_shared<std::latch>(1) : nullptr;
+  WriteBytes(r, bytes, size, offset, FileOf(info), taken);
+  if (taken) taken->wait();
 }
 
 // At each close, which is the last moment at which the program hears of an error.

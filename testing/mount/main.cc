@@ -9,6 +9,8 @@
 #include <sched.h>
 #include <spawn.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -16,6 +18,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "testing/mount/requests.h"
@@ -91,6 +94,14 @@ fuse_session* NewSession() {
   return session;
 }
 
+// With the kernel's 128 KiB a reader waits for every change of thread. Only root may set more, and
+// only once the mount answers.
+void WidenReadAhead(const std::string& directory) {
+  struct stat mounted;
+  if (stat(directory.c_str(), &mounted) != 0 || major(mounted.st_dev) != 0) return;
+  std::ofstream("/sys/class/bdi/0:" + std::to_string(minor(mounted.st_dev)) + "/read_ahead_kb") << 1024;
+}
+
 int Run(char** command) {
   pid_t pid;
   if (int err = posix_spawnp(&pid, command[0], nullptr, nullptr, command, environ)) {
@@ -129,8 +140,10 @@ int Mount(const std::string& directory, char** command) {
     const std::jthread heartbeat([&](const std::stop_token& stop) {
       if (int err = registration.Heartbeat(stop)) unmount(Fail("cannot register again", err));
     });
-    std::jthread runner;
-    if (command) runner = std::jthread([&] { unmount(Run(command)); });
+    const std::jthread runner([&] {
+      WidenReadAhead(directory);
+      if (command) unmount(Run(command));
+    });
     fuse_loop_config loop = {.clone_fd = 0, .max_idle_threads = 16};
     fuse_session_loop_mt(session, &loop);
   }

@@ -53,15 +53,15 @@ class Nodes {
     std::lock_guard lock(mutex_);
     return --states_.at(file).users == 0;
   }
-  // Takes note of a read in a MiB of the file. Gives how many in a row were begun before it, or 0
-  // if it is not the first read there.
-  uint64_t Reads(hdfsFile file, uint64_t megabyte) {
+  // Takes note of a read in a MiB of the file. Gives how many in a row were begun before it, and
+  // whether it is the first read there.
+  std::pair<uint64_t, bool> Reads(hdfsFile file, uint64_t megabyte) {
     std::lock_guard lock(mutex_);
     OpenState& state = states_.at(file);
-    if (megabyte == state.megabyte || megabyte + 1 == state.megabyte) return 0;
+    if (megabyte == state.megabyte || megabyte + 1 == state.megabyte) return {state.streak, false};
     state.streak = megabyte == state.megabyte + 1 ? state.streak + 1 : 0;
     state.megabyte = megabyte;
-    return state.streak;
+    return {state.streak, true};
   }
   void Closing(const FuseFid& fid, hdfsFile file) {
     std::lock_guard lock(mutex_);

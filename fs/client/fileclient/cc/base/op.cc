@@ -149,8 +149,8 @@ Task<int> Send(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedu
   // The answer comes to the queue that sends. A thread without one need not go home first: then it
   // comes on the RPC thread, which passes it on.
   const bool hasQueue = GlobalDispatch::IsServed(GlobalDispatch::GetMyQid());
-  if (hasQueue && !op.IsAtHome()) (void)co_await GoHome(op);
-  const CallbackFunc answered = hasQueue ? &Driver::Resume : op.readsAhead() ? &GoOnReadingAhead : &Driver::Wake;
+  if (hasQueue && !op.IsAtHome() && !op.readsAhead()) (void)co_await GoHome(op);
+  const CallbackFunc answered = op.readsAhead() ? &GoOnReadingAhead : hasQueue ? &Driver::Resume : &Driver::Wake;
   RpcWorkArea wa;
   co_return co_await op.Park(
       [&] {

@@ -61,7 +61,7 @@ int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
   numTotalPages_ = std::max(0, numTotalPages - largePagePoolPages);
   numRAPages_ = numRAPages;
   std::lock_guard lock(mtx_);
-  for (int i = 0; i < numTotalPages_; ++i) avail_.push_back(base_ + i * kPageSize);
+  for (int i = numTotalPages_; i-- > 0;) avail_.push_back(base_ + i * kPageSize);
   availRAPages_ = numRAPages;
   return 0;
 }
@@ -126,10 +126,9 @@ bool Shmem::AllocIov(std::span<iovec> iov, size_t spare) {
 
 void Shmem::FreeIov(std::span<iovec> iov) {
   std::lock_guard lock(mtx_);
-  for (iovec& entry : iov) {
-    if (!entry.iov_base) return;
-    avail_.push_back(entry.iov_base);
-    entry.iov_base = nullptr;
+  // The last first, so that pages that lie one after the other are given out so again.
+  for (auto entry = std::ranges::find(iov, nullptr, &iovec::iov_base); entry != iov.begin();) {
+    avail_.push_back(std::exchange((--entry)->iov_base, nullptr));
   }
 }
 

@@ -213,7 +213,7 @@ void PageCache::ReadAhead(uint64_t position, size_t length, const CredentialsMsg
   }
   // A failure is for the reader to meet, when he asks for the bytes himself.
   // One who waits sends the request himself, which is quicker than to wake a thread for it.
-  const bool onQueue = creds || g_useAsyncDataProcs;
+  const bool onQueue = g_useAsyncDataProcs && !creds;
   op->Start(QueueOf(inode_.primaryFid_), Fill(*op, run, /*ahead=*/true), done, op,
             {.postFirst = onQueue, .readsAhead = !onQueue});
 }
