@@ -322,7 +322,7 @@ void TieredRead(benchmark::State& state) {
   Fixture& files = Files();
   standin::Tier& tier = files.cluster.tier();
   configuredLocalIO = false;
-  if (!tier.enabled()) tier.Enable();
+  if (!tier.enabled()) tier.Enable({.stripeDepth = 4 << 20});  // as clusters have by default
   const auto read = [&](std::vector<double>* speeds, std::vector<double>* bytes) {
     auto file = files.Open(INPUT_STREAM);
     std::vector<uint8_t> pieces(state.range(0) ? 8 * kPiece : kPiece);

@@ -38,7 +38,7 @@ void Describe(StandInCluster& c, const StandInCluster::Volume& volume,
     properties->mutable_tierprops()->set_tierid(kTierId);
     properties->set_ismirrorvol(c.tier().settings.isMirror);
     properties->set_numecdatacolumns(3);
-    properties->set_ecstripedepthmb(kStripeDepth >> 20);
+    properties->set_ecstripedepthmb(c.tier().settings.stripeDepth >> 20);
   }
   properties->set_mounted(c.IsMounted(volume));
   if (c.IsMounted(volume)) volume.mount.Put(properties->mutable_mountdirfid());

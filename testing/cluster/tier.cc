@@ -43,7 +43,7 @@ void Put(Node* file, uint64_t offset, std::string_view bytes) {
 // Lays the pages of a full stripelet side by side, as those of a written file lie, so that it is
 // sent as fast. Where the gateway's copy has the same page, it still has.
 void Compact(Node* file, Node* copy) {
-  const std::shared_ptr<char[]> whole(new char[kStripeDepth]);
+  const std::shared_ptr<char[]> whole(new char[file->pages.size() * kPageSize]);
   for (auto& [number, page] : file->pages) {
     char* place = &whole[number * kPageSize];
     std::copy_n(page.bytes.get(), kPageSize, place);
@@ -169,7 +169,7 @@ int LookUpGateway(StandInCluster& c, const diva::VolumeTierGatewayRequest& reque
   c.tier().Describe(reply.mutable_gatewayinfo());
   if (request.needectierprops() && c.tier().settings.erasureCoded) {
     reply.set_isectier(true);
-    reply.set_ecstripedepthmb(kStripeDepth >> 20);
+    reply.set_ecstripedepthmb(c.tier().settings.stripeDepth >> 20);
   }
   return 0;
 }
@@ -259,26 +259,26 @@ Node* Tier::NewStripelet() {
       cluster.tree.Create(*cluster.tree.Find(FileTree::Root(backendCids_[0])), FTRegular, cid);
   file->attr->set_chunksize(0);
   file->attr->set_datainprimaryfid(true);
-  for (uint64_t at = 0; at < kStripeDepth; at += kPageSize)
+  for (uint64_t at = 0; at < settings.stripeDepth; at += kPageSize)
     PutBlock(file, at, kPageSize, ZeroPage());
-  copies[file->fid].attr->set_size(kStripeDepth);
+  copies[file->fid].attr->set_size(settings.stripeDepth);
   return file;
 }
 
 void Tier::Append(std::string_view bytes, Vcd* vcd) {
   while (!bytes.empty()) {
-    if (!stripelet_ || filled_ == kStripeDepth) {
+    if (!stripelet_ || filled_ == settings.stripeDepth) {
       filled_ = stripelet_ ? 0 : 13;  // so that no block begins with a page
       stripelet_ = NewStripelet();
     }
-    const uint32_t length = std::min(bytes.size(), kStripeDepth - filled_);
+    const uint32_t length = std::min(bytes.size(), settings.stripeDepth - filled_);
     Put(stripelet_, filled_, bytes.substr(0, length));
     for (uint64_t page = filled_ / kPageSize; page * kPageSize < filled_ + length; ++page) {
       copies[stripelet_->fid].pages[page] = stripelet_->pages[page];
     }
     vcd->fragments.push_back({stripelet_->fid, filled_, length});
     filled_ += length;
-    if (filled_ == kStripeDepth) Compact(stripelet_, &copies[stripelet_->fid]);
+    if (filled_ == settings.stripeDepth) Compact(stripelet_, &copies[stripelet_->fid]);
     bytes.remove_prefix(length);
   }
 }

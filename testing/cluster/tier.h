@@ -21,7 +21,6 @@ namespace kivo::fs::standin {
 
 inline constexpr int kGateways = 38;  // their program
 inline constexpr uint64_t kClusterSize = 64 << 10;
-inline constexpr uint64_t kStripeDepth = 1 << 20;  // the size of each file of the backend
 inline constexpr uint32_t kTierId = 7;
 inline constexpr char kMetaVolumePath[] = "/.tier";
 
@@ -32,6 +31,7 @@ struct TierSettings {
   bool hasMapTable = false;  // for direct reads, which may then come without a token
   int gateway = 0;           // the one that serves the volumes; the other answers 19
   int scanLimit = 0;         // clusters or ranges in one reply; 0: all
+  uint64_t stripeDepth = 1 << 20;  // the size of each file of the backend
   uint64_t tokenMillis = 3'600'000;
   std::function<uint64_t()> clock = {};  // in milliseconds; the system's when unset
 };
