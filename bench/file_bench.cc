@@ -77,14 +77,15 @@ struct Fixture {
     Write();  // the servers' memory is there from now on
   }
 
-  std::unique_ptr<InodePlus> Open(hdfsStreamType type) {
+  std::unique_ptr<InodePlus> Open(hdfsStreamType type, const char* path = "/file") {
     std::unique_ptr<InodePlus> file;
-    Check((type == INPUT_STREAM ? open(client, "/file", type, &file)
-                                : create(client, "/file", type, {}, &file)) == 0);
+    Check((type == INPUT_STREAM ? open(client, path, type, &file)
+                                : create(client, path, type, {}, &file)) == 0);
     return file;
   }
-  void Write() {
-    const auto file = Open(OUTPUT_STREAM);
+  void Write() { WriteTo("/file"); }
+  void WriteTo(const char* path) {
+    const auto file = Open(OUTPUT_STREAM, path);
     const std::vector<char> piece(kPiece, 'y');
     for (size_t at = 0; at < kFileSize; at += kPiece) {
       Check(file->write(piece.data(), kPiece) == kPiece);
@@ -315,16 +316,20 @@ void ReadsInFlight(benchmark::State& state) {
   bench::Report(state, {.value = Median(ratios), .atLeast = 1});
 }
 
-// At least 0.75, in at most 1.25 times the memory: the file offloaded, against the same file on the
+// At least 0.75, in at most 1.25 times the memory: an offloaded file, against its twin on the
 // file servers. Memory is the heap of the client, the reader's buffers and the file, read to its
 // end.
 void TieredRead(benchmark::State& state) {
   Fixture& files = Files();
   standin::Tier& tier = files.cluster.tier();
   configuredLocalIO = false;
-  if (!tier.enabled()) tier.Enable({.stripeDepth = 4 << 20});  // as clusters have by default
-  const auto read = [&](std::vector<double>* speeds, std::vector<double>* bytes) {
-    auto file = files.Open(INPUT_STREAM);
+  if (!tier.enabled()) {
+    tier.Enable({.stripeDepth = 4 << 20});  // as clusters have by default
+    files.WriteTo("/tiered");
+    tier.Offload("/tiered");
+  }
+  const auto read = [&](const char* path, std::vector<double>* speeds, std::vector<double>* bytes) {
+    auto file = files.Open(INPUT_STREAM, path);
     std::vector<uint8_t> pieces(state.range(0) ? 8 * kPiece : kPiece);
     speeds->push_back(1 / Seconds([&] {
                         if (!state.range(0)) {
@@ -344,11 +349,10 @@ void TieredRead(benchmark::State& state) {
     bytes->push_back(files.clientHeap + used - HeapInUse());
   };
   std::vector<double> speeds[2], bytes[2];
-  // The file stays where it is from one turn to the next: offloading takes long.
-  for (auto _ : state) read(&speeds[0], &bytes[0]);
-  tier.Offload("/file");
-  while (speeds[1].size() < speeds[0].size()) read(&speeds[1], &bytes[1]);
-  tier.Recall("/file");
+  for (auto _ : state) {
+    read("/file", &speeds[0], &bytes[0]);
+    read("/tiered", &speeds[1], &bytes[1]);
+  }
   bench::Report(state,
                 {{.value = Median(speeds[1]) / Median(speeds[0]), .atLeast = 0.75, .name = "speed"},
                  {.value = Median(bytes[1]) / Median(bytes[0]), .atMost = 1.25, .name = "memory"}});
@@ -386,7 +390,7 @@ BENCHMARK(SequentialRead)->ArgName("local")->Arg(0)->Arg(1)->Iterations(9)->UseR
 BENCHMARK_CAPTURE(Encrypted, read, false)->Iterations(5)->UseRealTime();
 BENCHMARK_CAPTURE(Encrypted, write, true)->Iterations(5)->UseRealTime();
 BENCHMARK(RandomRead)->Iterations(9)->UseRealTime();
-BENCHMARK(TieredRead)->ArgName("callback")->Arg(0)->Arg(1)->Iterations(5)->UseRealTime();
+BENCHMARK(TieredRead)->ArgName("callback")->Arg(0)->Arg(1)->Iterations(9)->UseRealTime();
 // The last one leaves no file to be read.
 BENCHMARK(SequentialWrite)->ArgName("local")->Arg(1)->Arg(0)->Iterations(9)->UseRealTime();
 

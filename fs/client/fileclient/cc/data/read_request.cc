@@ -28,6 +28,12 @@ namespace {
 
 constexpr int kMaxDecryptRetries = 3;
 
+google::protobuf::ArenaOptions RoomForReply(size_t length) {
+  google::protobuf::ArenaOptions options;
+  options.start_block_size = 768 + std::min<size_t>(length / BlockSize, 256) * (sizeof(ReadResponseBlockInfo) + 32);
+  return options;
+}
+
 // The bytes of one piece, and the request that fetches them. What a server sent is trusted only as
 // far as it fits the piece and its checksums.
 class PieceReader {
@@ -373,7 +379,9 @@ class PieceReader {
   bool asksForEncryption_;  // else the server decides, by the file
 
   ReadFileRequest request_;
-  ReadFileResponse response_;
+  // One piece of memory for the reply: its blocks are many, and another thread makes them.
+  google::protobuf::Arena arena_{RoomForReply(length_)};
+  ReadFileResponse& response_ = *google::protobuf::Arena::CreateMessage<ReadFileResponse>(&arena_);
   bool isLocal_ = false;
   RdmaOffer rdma_;
   bool hasRdmaPayload_ = false;

@@ -77,15 +77,27 @@ CidCacheEntry* ContainerTable::Create(uint32_t cid) {
   return &place.entry;
 }
 
-// Whoever needs the room has to ask the DIVA, too, and that takes far longer than this search.
+// One look at all finds the next few hundred to go. One that is used meanwhile is passed over.
 void ContainerTable::RemoveLeastRecentlyUsed() {
-  auto oldest = places_.end();
-  for (auto at = places_.begin(); at != places_.end(); ++at) {
-    const Place& place = at->second;
-    if (!place.entry.valid || place.entry.noDelete) continue;
-    if (oldest == places_.end() || place.lastUsed < oldest->second.lastUsed) oldest = at;
+  const auto mayGo = [](const Place& place) { return place.entry.valid && !place.entry.noDelete; };
+  for (bool hasLooked = false;; hasLooked = true) {
+    while (!nextToGo_.empty()) {
+      const auto [lastUsed, cid] = nextToGo_.back();
+      nextToGo_.pop_back();
+      const auto found = places_.find(cid);
+      if (found == places_.end() || found->second.lastUsed != lastUsed || !mayGo(found->second)) continue;
+      places_.erase(found);
+      return;
+    }
+    if (hasLooked) return;
+    for (const auto& [cid, place] : places_) {
+      if (mayGo(place)) nextToGo_.emplace_back(place.lastUsed, cid);
+    }
+    const auto last = nextToGo_.begin() + (nextToGo_.size() + 15) / 16;
+    std::ranges::partial_sort(nextToGo_, last);
+    nextToGo_.erase(last, nextToGo_.end());
+    std::ranges::reverse(nextToGo_);
   }
-  if (oldest != places_.end()) places_.erase(oldest);
 }
 
 void ContainerTable::Remove(uint32_t cid) {

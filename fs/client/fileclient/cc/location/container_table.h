@@ -105,6 +105,7 @@ class ContainerTable {
   Condition lookedUp_;
   std::unordered_map<uint32_t, Place> places_;
   uint64_t numCreated_ = 0;
+  std::vector<std::pair<uint64_t, uint32_t>> nextToGo_;  // last use and cid, the oldest last
 };
 
 }  // namespace kivo::fs

@@ -137,6 +137,8 @@ int TableInode::UseCachedOrGetSchema(bool forceRefresh) {
 void TableInode::setTableAttr(const TableAttr& attr) {
   TableState& state = tableState();
   std::lock_guard lock(state.mutex);
+  const std::optional<TableAttr>& known = state.schema->attr;
+  if (known && known->SerializePartialAsString() == attr.SerializePartialAsString()) return;
   auto schema = std::make_shared<TableSchema>(*state.schema);
   schema->SetAttr(attr);
   state.Publish(std::move(schema));
