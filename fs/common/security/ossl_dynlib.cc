@@ -8,8 +8,10 @@ namespace kivo::fs {
 namespace {
 
 #define OSSL_ADDRESS(arity, name) &name,
-OsslSlot* const kCryptoSlots[] = {OSSL_CRYPTO_FUNCTIONS(OSSL_ADDRESS)};
-OsslSlot* const kSslSlots[] = {OSSL_SSL_FUNCTIONS(OSSL_ADDRESS)};
+OsslSlot* const kCryptoSlots[] = {OSSL_CRYPTO_FUNCTIONS(OSSL_ADDRESS)
+                                      OSSL_INTERNAL_CRYPTO_FUNCTIONS(OSSL_ADDRESS)};
+OsslSlot* const kSslSlots[] = {OSSL_SSL_FUNCTIONS(OSSL_ADDRESS)
+                                   OSSL_INTERNAL_SSL_FUNCTIONS(OSSL_ADDRESS)};
 #undef OSSL_ADDRESS
 
 // What is open stays open, and is never destroyed.

@@ -2,7 +2,7 @@
 // and where there are none every call fails with a fixed result.
 //
 // Code in namespace kivo::fs includes this header and calls OpenSSL by its ordinary names. The
-// shared library exports the same functions to the programs that load it.
+// shared library exports most of the same functions to the programs that load it.
 #pragma once
 
 #define OPENSSL_SUPPRESS_DEPRECATED
@@ -42,7 +42,7 @@ void HMAC_CTX_cleanup(HMAC_CTX*);
 int SSL_library_init();
 }
 
-// Every OpenSSL function in use, with the number of its arguments.
+// The OpenSSL functions that are exported too, with the number of their arguments.
 // clang-format off
 #define OSSL_CRYPTO_FUNCTIONS(F)                                                                   \
   /* Digests and HMAC */                                                                           \
@@ -78,7 +78,7 @@ int SSL_library_init();
   F(4, BIO_ctrl) F(3, BIO_dump_fp) F(0, BIO_f_base64) F(1, BIO_free) F(1, BIO_free_all)            \
   F(3, BIO_gets) F(1, BIO_new) F(2, BIO_new_mem_buf) F(2, BIO_push) F(3, BIO_read)                 \
   F(0, BIO_s_mem) F(2, BIO_set_flags) F(3, BIO_write) F(2, ERR_error_string) F(0, ERR_get_error)   \
-  F(0, ERR_peek_error) F(1, ERR_print_errors_fp) F(1, BIO_next) F(2, BIO_test_flags)               \
+  F(0, ERR_peek_error) F(1, ERR_print_errors_fp)                                                   \
   /* Numbers and curves */                                                                         \
   F(2, BN_add_word) F(3, BN_bin2bn) F(2, BN_bn2bin) F(2, BN_clear_bit) F(2, BN_cmp)                \
   F(2, BN_copy) F(1, BN_free) F(2, BN_is_bit_set) F(2, BN_mask_bits) F(2, BN_mul_word)             \
@@ -95,7 +95,11 @@ int SSL_library_init();
   F(1, BIO_new_ssl_connect) F(1, BIO_ssl_shutdown) F(2, OPENSSL_init_ssl) F(4, SSL_ctrl)           \
   F(1, SSL_CTX_free) F(1, SSL_CTX_get_cert_store) F(1, SSL_CTX_new) F(3, SSL_CTX_set_verify)       \
   F(2, SSL_CTX_use_certificate) F(2, SSL_CTX_use_PrivateKey) F(0, SSL_library_init)                \
-  F(1, SSL_pending) F(2, SSL_set1_host) F(0, TLS_client_method) F(0, TLSv1_2_client_method)
+  F(1, SSL_pending) F(0, TLS_client_method) F(0, TLSv1_2_client_method)
+
+// Those that only our own code calls.
+#define OSSL_INTERNAL_CRYPTO_FUNCTIONS(F) F(1, BIO_next) F(2, BIO_test_flags)
+#define OSSL_INTERNAL_SSL_FUNCTIONS(F) F(2, SSL_set1_host)
 // clang-format on
 
 // Loads OpenSSL unless that is done. When it fails, writes the reason to standard error and
@@ -181,6 +185,8 @@ class OsslFunction<Result(Args...)> : public OsslSlot {
 #define OSSL_DECLARE(arity, name) inline constinit OsslFunction<decltype(::name)> name{#name};
 OSSL_CRYPTO_FUNCTIONS(OSSL_DECLARE)
 OSSL_SSL_FUNCTIONS(OSSL_DECLARE)
+OSSL_INTERNAL_CRYPTO_FUNCTIONS(OSSL_DECLARE)
+OSSL_INTERNAL_SSL_FUNCTIONS(OSSL_DECLARE)
 #undef OSSL_DECLARE
 
 }  // namespace kivo::fs

@@ -217,7 +217,7 @@ bool Adopt(Entry* entry, uint32_t slot, const char* format) {
 
 void RecordBuffer::Clear(uint32_t size) {
   current_ = prev_ = 0;
-  size = std::max<uint32_t>(size, sizeof(Record) + 1);
+  size = AtLeastOneRecord(size);
   if (size == size_) return;
   size_ = size;
   bytes_.reset();

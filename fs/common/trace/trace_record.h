@@ -4,6 +4,7 @@
 
 #include <sys/time.h>
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstddef>
 #include <cstdint>
@@ -64,7 +65,8 @@ bool Adopt(Entry* entry, uint32_t slot, const char* format);
 // Records laid end to end.
 class KIVO_EXPORT RecordBuffer {
  public:
-  explicit RecordBuffer(uint32_t size) { Clear(size); }
+  // Hosts that make a tracer compile this, so it calls nothing that the library hides.
+  explicit RecordBuffer(uint32_t size) : size_(AtLeastOneRecord(size)) {}
 
   // Appends a copy of the record at the current time. Returns false when the buffer is full.
   bool Add(Record* record);
@@ -86,6 +88,10 @@ class KIVO_EXPORT RecordBuffer {
   uint32_t used() const { return current_; }
 
  private:
+  static uint32_t AtLeastOneRecord(uint32_t size) {
+    return std::max<uint32_t>(size, sizeof(Record) + 1);
+  }
+
   std::unique_ptr<std::byte[]> bytes_;  // made for the first record
   uint32_t size_ = 0;
   uint32_t current_ = 0;  // bytes in use
