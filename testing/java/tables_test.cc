@@ -57,11 +57,27 @@ class JavaTables : public JavaTest {
     EXPECT_EQ(hb_client_create(connection, &client), 0);
     return client;
   }
-  std::jthread Stir() {
-    return std::jthread([this](const std::stop_token& stop) {
-      for (std::mt19937 random(1); !stop.stop_requested();) {  // NOLINT: the same every time
+  // Tablets split, merge and move, and rows whose keys end in "bad" are refused. Servers restart by
+  // the count of rows written, not by the clock, so that no more calls fail on a slow machine.
+  std::jthread Unrest(int seed) {
+    constexpr int kRowsPerRestart = 600;
+    const auto written = std::make_shared<std::atomic<int>>();
+    tables.Configure([&](TableSettings& settings) {
+      settings.rowStatus = [written](std::string_view key) {
+        ++*written;
+        return key.ends_with("bad") ? EACCES : 0;
+      };
+    });
+    return std::jthread([=, this](const std::stop_token& stop) {
+      int restarts = 0;
+      for (std::mt19937 random(seed); !stop.stop_requested();) {
         tables.Stir(random);
-        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+        ScriptedPeer& server = cluster.server(restarts % 2);
+        const bool isDue = *written / kRowsPerRestart > restarts;
+        if (isDue) server.StopAndWait();
+        std::this_thread::sleep_for(std::chrono::milliseconds(15));
+        if (isDue) server.Start();
+        restarts += isDue;
       }
     });
   }
@@ -127,15 +143,28 @@ TEST_F(JavaTables, ThreadsOfTwoUsersAgreeWithAModelWhileTabletsMove) {
   setenv("KIVO_IMPERSONATION_ENABLED", "", 1);
   std::filesystem::create_directories(home.path() + "/conf/proxy/root");
   chmod((home.path() + "/conf/proxy").c_str(), 0755);
-  const std::jthread stir = Stir();
+  const Fid model = tables.AddTable(
+      "/model",
+      {.families = {"a", "b", "n"}, .splits = {"k1030", "k1070", "k1110"}, .maxVersions = 12});
+  tables.ChangeSchema(
+      model, [](Schema& schema) { schema.families[3].mutable_schfamily()->set_maxversions(1); });
+  for (const char thread : {'0', '1', '2', '3'}) tables.AddTable(std::string("/lossy") + thread);
   std::string documents, conditions;
   for (int number = 0; number < 3; ++number) {
     documents += Hex(Document("a", number)) + ',';
     conditions += FieldEquals("a", number) + ',';
   }
-  Java("Tables.model", 1000, documents, conditions);
-  for (const uint32_t uid : {1, 2}) EXPECT_TRUE(tables.Users(t).contains({PutProc, uid}));
-  EXPECT_FALSE(tables.Users(t).contains({PutProc, 0}));
+  const int seed = ::testing::UnitTest::GetInstance()->random_seed();
+  SCOPED_TRACE("--gtest_random_seed=" + std::to_string(seed));
+  const std::jthread unrest = Unrest(seed);
+  Java("TableModel.run", seed, 100, documents, conditions);
+  const auto users = tables.Users(model);
+  for (const int procedure : {PutProc, GetProc, MultiTabletGetProc, ScanProc, IncrementProc,
+                              AppendProc, CheckAndPutProc, UpdateAndGetProc}) {
+    for (const uint32_t uid : {0, 1, 2}) {
+      EXPECT_EQ(users.contains({procedure, uid}), uid != 0) << procedure << " by " << uid;
+    }
+  }
 }
 
 TEST_F(JavaTables, CountsAndTellsFamiliesApart) {

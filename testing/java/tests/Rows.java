@@ -5,7 +5,7 @@ import com.kivo.fs.jni.*;
 import java.nio.ByteBuffer;
 import java.nio.ByteOrder;
 import java.util.*;
-import java.util.function.Consumer;
+import java.util.function.*;
 
 /** Builds the requests of tables and reads their results. Rows have the column q of family 1. */
 class Rows extends Cluster {
@@ -14,9 +14,21 @@ class Rows extends Cluster {
 
   static class Put extends KivoPut {
     Consumer<KivoPut> onDone = head -> {};
+    List<Integer> heard; // for an onDone that notes statuses
 
     @Override
     public void done() { onDone.accept(this); }
+  }
+
+  /** Where a value lies in its row. They sort as they are sent: the newest of a column first. */
+  record Cell(int family, String qualifier, long time) implements Comparable<Cell> {
+    boolean sameColumn(Cell other) { return family == other.family && qualifier.equals(other.qualifier); }
+
+    @Override
+    public int compareTo(Cell other) {
+      if (sameColumn(other)) return Long.compare(other.time, time);
+      return family != other.family ? family - other.family : qualifier.compareTo(other.qualifier);
+    }
   }
 
   static byte[] bytes(String text) { return text == null ? null : text.getBytes(ISO_8859_1); }
@@ -133,18 +145,36 @@ class Rows extends Cluster {
     return with(new KivoResult[count], all -> Arrays.setAll(all, i -> new KivoResult()));
   }
 
-  /** The value of a row's one cell, which is shorter than 256 bytes; null for no row. */
+  /** Of a binary row without deletes, whose cells must come in order. */
+  static Map<Cell, String> cellsOf(KivoResult row) {
+    TreeMap<Cell, String> cells = new TreeMap<>();
+    for (int f = 0; f < row.cfIds.length; f++) {
+      ByteBuffer block = ByteBuffer.wrap(row.bufBytes).order(ByteOrder.LITTLE_ENDIAN).position(row.familyOffsets[f]);
+      block.limit(f + 1 < row.cfIds.length ? row.familyOffsets[f + 1] : row.bufSize);
+      equal(0x84, block.get() & 255); // columns follow
+      while (block.hasRemaining()) {
+        String qualifier = take(block, block.getShort());
+        for (int token = 0; token < 0x80; ) { // that bit marks a column's last value
+          token = block.get() & 255;
+          equal(0x10, token & 0x7e); // a value, with a length of one byte or two
+          Cell cell = new Cell(row.cfIds[f], qualifier, block.getLong());
+          check(cells.ceilingKey(cell) == null);
+          cells.put(cell, take(block, token % 2 == 0 ? block.get() & 255 : block.getShort()));
+        }
+      }
+    }
+    return cells;
+  }
+
+  static String take(ByteBuffer from, int length) { return text(with(new byte[length], from::get), 0, length); }
+
+  /** The value of a row's one cell; null for no row. */
   static String valueOf(KivoResult row) {
     if (row.cfIds.length == 0) return null;
-    equal(new int[] {1}, row.cfIds);
-    ByteBuffer block = ByteBuffer.wrap(row.bufBytes).order(ByteOrder.LITTLE_ENDIAN);
-    equal(0x84, block.position(row.familyOffsets[0]).get() & 255); // a column
-    equal(1, block.getShort());
-    equal('q', block.get());
-    equal(0x90, block.get() & 255); // its last value, with a length of one byte
-    block.getLong();
-    equal(row.bufSize - block.position() - 1, block.get() & 255);
-    return text(row.bufBytes, block.position(), row.bufSize);
+    Map<Cell, String> cells = cellsOf(row);
+    Cell cell = cells.keySet().iterator().next();
+    check(cells.size() == 1 && cell.family == 1 && cell.qualifier.equals("q"));
+    return cells.get(cell);
   }
 
   static String valueOf(long table, String key) {
@@ -153,15 +183,24 @@ class Rows extends Cluster {
     return valueOf(get.result);
   }
 
-  static <T> Map<String, T> scanned(long table, KivoScan scan, java.util.function.Function<KivoResult, T> read) {
-    Map<String, T> rows = new TreeMap<>();
-    long scanner = GetScanner(client, table, scan, null);
+  static <T> Map<String, T> scanned(long table, KivoScan scan, Function<KivoResult, T> read) {
+    return scanned(table, scan, 50, null, read);
+  }
+
+  /** The rows must come in order, each once. */
+  static <T> TreeMap<String, T> scanned(long table, KivoScan scan, int rowsOfCall, KivoUserInfo user,
+      Function<KivoResult, T> read) {
+    TreeMap<String, T> rows = new TreeMap<>();
+    long scanner = GetScanner(client, table, scan, user);
     for (int before = -1; rows.size() > before; ) {
       before = rows.size();
-      KivoResult[] results = results(50);
-      equal(0, ScanNext(client, table, scanner, results.length, results, null));
+      KivoResult[] results = results(rowsOfCall);
+      equal(0, ScanNext(client, table, scanner, results.length, results, user));
       for (KivoResult row : results) {
-        if (row.bufBytes != null) equal(null, rows.put(text(row.bufBytes, 0, row.keyLength), read.apply(row)));
+        if (row.bufBytes == null) continue;
+        String key = text(row.bufBytes, 0, row.keyLength);
+        equal(null, rows.ceilingKey(key));
+        rows.put(key, read.apply(row));
       }
     }
     equal(0, ScannerClose(client, table, scanner));

@@ -3,7 +3,6 @@ import static com.kivo.fs.jni.KivoTableTools.*;
 import com.kivo.fs.jni.*;
 import java.nio.ByteBuffer;
 import java.util.*;
-import java.util.concurrent.*;
 import java.util.function.*;
 
 /** The Java side of tables_test.cc. The table /t is binary, /j holds documents. */
@@ -14,106 +13,6 @@ class Tables extends Rows {
   static void mutate(int type, String qualifier, long time, boolean exactly) {
     equal(0, store(t, put(type, "r", with(cell(type, qualifier, "v", time), c -> c.deleteColumn = exactly))));
   }
-
-  // ---- A model
-
-  static String[] documents, conditions; // at i: one whose field is i, and that it is
-
-  /** Each thread has keys of its own, and a user. */
-  static void model(int steps, String someDocuments, String theirConditions) throws Exception {
-    documents = someDocuments.split(",");
-    conditions = theirConditions.split(",");
-    ExecutorService threads = Executors.newCachedThreadPool();
-    List<Future<?>> ends = new ArrayList<>();
-    for (int thread : new int[] {0, 1, 2, 3}) ends.add(threads.submit(() -> modelThread(thread, steps)));
-    for (Future<?> end : ends) end.get();
-    threads.shutdown();
-  }
-
-  static void modelThread(int thread, int steps) {
-    KivoUserInfo user = new KivoUserInfo();
-    user.isImpersonated = true;
-    user.gids = new int[] {user.uid = 1 + thread % 2};
-    Random random = new Random(thread);
-    Map<String, String> model = new TreeMap<>();
-    List<KivoPut> sent = new ArrayList<>(), heard = Collections.synchronizedList(new ArrayList<>());
-    Map<String, Integer> numbers = new HashMap<>();
-    for (int step = 0; step < steps; step++) {
-      if (step % 4 == 0) documentStep(thread + "-" + random.nextInt(5), numbers, random, user);
-      String key = thread + "-" + random.nextInt(30), value = "v" + step, old = model.get(key);
-      String guess = random.nextBoolean() ? old : "other";
-      int choice = random.nextInt(9);
-      Put put = put(choice < 3 ? choice : WAITING, key, value);
-      switch (choice) {
-        case WAITING, ASYNC, BUFFERED -> {
-          if (choice != WAITING) sent.add(put);
-          // Its buffer may have puts of the user's other thread.
-          put.onDone = head -> {
-            for (KivoPut one = head; one != null; one = one.next) {
-              if (head.status == 0) hearers.remove(one).add(one);
-            }
-          };
-          hearers.put(put, heard);
-          equal(0, PutOrDeleteRPC(client, t, new KivoPut[] {put}, false, false, false, user));
-          model.put(key, value);
-        }
-        case 3 -> {
-          equal(0, PutOrDeleteRPC(client, t, new KivoPut[] {put(DELETE_ROW, key)}, true, true, true, user));
-          model.remove(key);
-        }
-        case 4 -> {
-          equal(0, AppendRPC(client, t, put, true, true, user));
-          equal(bytes(model.merge(key, value, String::concat)), put.keyvals[0].value);
-          check(put.rowTimeStamp != LATEST);
-        }
-        case 5 -> {
-          equal(0, CheckAndPutOrDeleteRPC(client, t, put.key, true, 1, bytes("q"), bytes(guess), put, true, user));
-          equal(guess == old ? 1 : 0, put.status);
-          if (guess == old) model.put(key, value);
-        }
-        case 6 -> {
-          equal(0, UpdateAndGetRPC(client, t, put.key, true, true, columns("q"), null, new KivoPut[] {put}, true, user));
-          equal(model.putIfAbsent(key, value) == null ? 0 : 1, put.status);
-        }
-        default -> {
-          KivoGet[] gets = {get(key), get(thread + "-7", "q")};
-          equal(0, GetRPC(client, t, gets, true, choice == 8, user));
-          equal(old, valueOf(gets[0].result));
-          equal(model.get(thread + "-7"), valueOf(gets[1].result));
-        }
-      }
-    }
-    equal(0, FlushPuts(client, t));
-    equal(model, scanned(t, scan(thread + "-", thread + "."), Rows::valueOf));
-    equal(sent.size(), heard.size());
-    check(heard.containsAll(sent));
-  }
-
-  /** Changes a document, perhaps under a condition, and reads it. */
-  static void documentStep(String key, Map<String, Integer> model, Random random, KivoUserInfo user) {
-    int number = random.nextInt(documents.length), guess = random.nextInt(documents.length), choice = random.nextInt(5);
-    boolean holds = choice < 2 || Objects.equals(model.get(key), guess);
-    ByteBuffer row = buffer(bytes(key), random.nextBoolean()), only = buffer(hex(conditions[guess]), random.nextBoolean());
-    ByteBuffer[] records = {buffer(hex(documents[number]), random.nextBoolean())};
-    KivoUpdateAndGet got = with(new KivoUpdateAndGet(), o -> o.conditionSuccess = true);
-    equal(0, switch (choice) {
-      case 0 -> PutOrDeleteRPC(client, j, new KivoPut[] {put(key, records[0])}, false, false, false, user);
-      case 1 -> UpdateRecordRPC(client, j, row, records, ONE, null, true, got, user);
-      case 2 -> CheckAndMutateRPC(client, j, row, records, ONE, null, only, true, got, user);
-      default -> CheckAndReplaceOrDeleteRPC(client, j, row, choice == 4 ? null : records, ONE, null, only, true,
-          choice == 4, got, user);
-    });
-    equal(holds, got.conditionSuccess);
-    if (holds) model.put(key, choice == 4 ? null : number);
-    KivoGet get = get(key);
-    equal(0, GetRPC(client, j, new KivoGet[] {get}, true, false, user));
-    // The number's eight bytes stand before the end marker.
-    equal(model.get(key), get.result.bufSize == 0 ? null : (Object) (int) get.result.bufBytes[get.result.bufSize - 9]);
-  }
-
-  static final Map<KivoPut, List<KivoPut>> hearers = new ConcurrentHashMap<>();
-
-  // ---- Other changes
 
   static void counts() {
     equal(0, IncrementRPC(client, t, increment("n", 1L << 40), true, null));
