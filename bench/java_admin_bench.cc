@@ -1,6 +1,7 @@
 // Calls a second of Java's natives for administration, over those of the same calls from C++. Both
-// name their file by its path, and have a client of their own.
+// name their file by its path.
 #include "bench/compare.h"
+#include "bench/linked_natives.h"
 #include "bench/report.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
@@ -9,7 +10,6 @@
 #include "include/kivo/hdfs.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/tables/tables.h"
-#include "testing/java/java_vm.h"
 
 namespace kivo::fs {
 namespace {
@@ -24,7 +24,7 @@ struct World {
 
   standin::StandInCluster cluster;
   standin::KivoHome home{{&cluster}};
-  standin::JavaVm vm{{.checked = false}};
+  bench::LinkedVm vm;
   KivClient& client = *hdfsConnect("default", 0)->client;
 };
 

@@ -1,5 +1,4 @@
-// What Java's natives cost beside the same calls from C++. The VM runs in this process and loads
-// the shared library, so each side has a client of its own, with the same servers.
+// What Java's natives cost beside the same calls from C++. The VM runs in this process.
 #include <unistd.h>
 
 #include <chrono>
@@ -7,6 +6,7 @@
 #include <latch>
 
 #include "bench/compare.h"
+#include "bench/linked_natives.h"
 #include "bench/report.h"
 #include "fs/client/fileclient/cc/base/shmem.h"
 #include "fs/client/fileclient/cc/client/test_rows.h"
@@ -21,7 +21,6 @@
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/tables/tables.h"
-#include "testing/java/java_vm.h"
 
 namespace kivo::fs {
 namespace {
@@ -60,7 +59,7 @@ struct Bench {
   standin::StandInCluster cluster;
   standin::KivoHome home{{&cluster}};
   standin::ScriptedPeer peer;
-  standin::JavaVm vm{{.checked = false}};
+  bench::LinkedVm vm;
   const hdfsFS fs = hdfsConnect("default", 0);
   const hdfsFile file = hdfsOpenFile(fs, "/native", O_RDWR, 0, 0, 0);
   iovec pages[64];

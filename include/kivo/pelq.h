@@ -299,7 +299,7 @@ int32_t pelq_scanner_set_timerange(pelq_scanner_t scanner, int64_t min_ts, int64
 /* Of one step, which never brings more than 100. */
 int32_t pelq_scanner_set_num_max_rows(pelq_scanner_t scanner, uint32_t max_rows);
 
-/* One step at a time. */
+/* One step at a time. One that its own callback asks for begins when that has returned. */
 int32_t pelq_scanner_next(pelq_scanner_t scanner, hb_scanner_cb cb, void* extra);
 /* Lets a scan that has begun skip ahead, also during a step. The key is copied. */
 int32_t pelq_scanner_set_next_row(pelq_scanner_t scanner, const byte_t* row, size_t row_len);

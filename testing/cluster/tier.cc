@@ -83,16 +83,21 @@ void ListClusters(Tier& tier, const Node& file, const Span& span,
   Tier::Scan scan{request.creds().uid(), tier.Now() + tier.settings.tokenMillis, {}};
   const uint64_t start = span.origin + request.idx();
   const uint64_t end = std::min(span.end, start + request.count());
-  for (uint64_t at = NextCluster(file, std::max(span.first, start)); at < end;
-       at = NextCluster(file, at + 1)) {
+  auto purged = file.purged.lower_bound(std::max(span.first, start));
+  const auto isPurged = [&](uint64_t at) {
+    while (purged != file.purged.end() && purged->first < at) ++purged;
+    return purged != file.purged.end() && purged->first == at;
+  };
+  for (uint64_t at = std::max(span.first, start);; ++at) {
+    if (!isPurged(at)) at = NextCluster(file, at);
+    if (at >= end) break;
     if (reply.clusters_size() != 0 && reply.clusters_size() == tier.settings.scanLimit) {
       reply.set_hasmore(true);
       break;
     }
     ScanFileClustersResponse::Cluster* cluster = reply.add_clusters();
     cluster->set_idx(at - span.origin);
-    const auto purged = file.purged.find(at);
-    if (purged == file.purged.end()) {
+    if (!isPurged(at)) {
       for (uint64_t i = 0; i < kPages; ++i) cluster->add_brep();
       continue;
     }

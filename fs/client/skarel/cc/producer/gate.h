@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <mutex>
 #include <utility>
-#include <utility>
 
 namespace kivo::fs {
 
