@@ -12,25 +12,26 @@ constexpr TableRules kScanNext{"ScanNext", -EINVAL, TraceLevel::Debug, -EIO, "Sc
 constexpr TableRules kScannerClose{"ScannerClose", -EINVAL, TraceLevel::Debug};
 constexpr jint kMostRowsOfCall = 32768;
 
-// Fills the result objects of one call. A scan's are those of an array, one after the other.
+// Fills the result objects of one call. A scan's are those given here, one after the other.
 class KivoJniResult final : public ApiCommonResult {
  public:
-  explicit KivoJniResult(Env& env, Array<KivoResult> results = nullptr)
+  explicit KivoJniResult(Env& env, std::span<const KivoResult> results = {})
       : env_(env), results_(results) {}
 
   int parseScannedRow(const ScannedRow& srow, ParsedRow&, bool) override {
     Begin(srow.keyLength);
     for (int i = 0; i < srow.families; ++i) AddFamily(srow.fIds[i], srow.fLengths[i]);
-    return Store(ElementOf(env_, results_, filled_++), srow.data, srow.keyLength, false);
+    return Store(Next(), srow.data, srow.keyLength, false);
   }
 
   int extractResult(const char* startRow, const CompressedRow* crow) override {
     Begin(crow->compressedkeylength());
     if (!crow->isdelete()) AddFamilies(crow->families());
-    return Store(ElementOf(env_, results_, filled_++), startRow, crow->compressedkeylength(),
+    return Store(Next(), startRow, crow->compressedkeylength(),
                  crow->isdelete());
   }
 
+  // Leaves local references to its caller's frame.
   int extractResult(const char* startRowBase, const GetResponse_Row& grow, KivoResult object) {
     Begin(0);
     AddFamilies(grow.values());
@@ -40,6 +41,12 @@ class KivoJniResult final : public ApiCommonResult {
   bool wasUsed() const { return filled_ > 0; }
 
  private:
+  // To delete each reference would take a fifth of a scan's time.
+  KivoResult Next() {
+    constexpr int kRowsOfFrame = 64;
+    if (filled_ % kRowsOfFrame == 0) frame_.emplace(env_, 4 * kRowsOfFrame);
+    return results_[filled_++];
+  }
   void Begin(size_t keyLength) {
     ids_.clear();
     offsets_.clear();
@@ -60,18 +67,19 @@ class KivoJniResult final : public ApiCommonResult {
     if (isDelete) {
       of->isDelete.Set(env_, object, true);
     } else {
-      of->cfIds.Set(env_, object, jni::Local(env_, ToJava(env_, std::span<const uint32_t>(ids_))));
+      of->cfIds.Set(env_, object, ToJava(env_, std::span<const uint32_t>(ids_)));
       of->familyOffsets.Set(env_, object,
-                            jni::Local(env_, ToJava(env_, std::span<const uint32_t>(offsets_))));
+                            ToJava(env_, std::span<const uint32_t>(offsets_)));
     }
-    of->bufBytes.Set(env_, object, jni::Local(env_, jni::BytesToJava(env_, {bytes, size_})));
+    of->bufBytes.Set(env_, object, jni::BytesToJava(env_, {bytes, size_}));
     of->bufSize.Set(env_, object, size_);
     if (keyLength) of->keyLength.Set(env_, object, *keyLength);
     return env_.failed() ? ENOMEM : 0;
   }
 
   Env& env_;
-  const Array<KivoResult> results_;
+  const std::span<const KivoResult> results_;
+  std::optional<LocalFrame> frame_;
   jsize filled_ = 0;
   std::vector<uint32_t> ids_, offsets_;  // of the row at hand
   size_t size_ = 0;
@@ -138,6 +146,7 @@ class KivoJniGet final : public Selection<ApiCommonGet> {
   int setResult(const iovec* iov, const GetResponse_Row& grow, bool isJson, uint64_t,
                 Arena*) override {
     Env& env = batch_->env;
+    const LocalFrame frame(env);
     const jni::Local<KivoGet> object = ElementOf(env, batch_->array, index_);
     const GetFieldsInfo* of = GetFieldsInfo::GetInfo(env, object);
     if (!of) return env.failed() ? ENOMEM : EINVAL;
@@ -146,7 +155,7 @@ class KivoJniGet final : public Selection<ApiCommonGet> {
       return EINVAL;
     }
     return batch_->results.extractResult(static_cast<const char*>(iov->iov_base), grow,
-                                         jni::Local(env, of->result.Get(env, object)));
+                                         of->result.Get(env, object));
   }
 
  private:
@@ -181,10 +190,10 @@ class KivoJniScan final : public Selection<ApiCommonScan> {
 struct OpenScan {
   // After a failed fetch the scan goes on where it stood. Rows that were taken from the scanner and
   // did not reach Java are lost, so that error stays.
-  int Next(Env& env, Array<KivoResult> array, jint numRows) {
+  int Next(Env& env, std::span<const KivoResult> places) {
     if (lostRows != 0) return lostRows;
-    KivoJniResult result(env, array);
-    const std::vector<ApiCommonResult*> results(numRows, &result);
+    KivoJniResult result(env, places);
+    const std::vector<ApiCommonResult*> results(places.size(), &result);
     int count = 0;
     const int err = apiCommonScanNext(results, *scanner, &count);
     if (err == 0) return 0;
@@ -258,16 +267,17 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoTableTools_ScanNext, jclass, jlong /*
     Env& env = call.env;
     const jint count = std::clamp(numRows, 0, kMostRowsOfCall);
     // No row is taken before each has a place. An array that is too short throws.
+    const LocalFrame frame(env, count + 16);
+    std::vector<KivoResult> places(count);
     for (jint i = 0; i < count; ++i) {
-      if (resultsArray &&
-          jni::Local(env, env.Try(&JNIEnv::GetObjectArrayElement, resultsArray, i)).get()) {
-        continue;
-      }
+      if (resultsArray) places[i] = static_cast<KivoResult>(env.Use(&JNIEnv::GetObjectArrayElement, resultsArray, i));
+      if (places[i]) continue;
+      env.Try(&JNIEnv::ExceptionCheck);
       JNI_TRACE(Err, "Mismatch in number of rows in a scan request for table %s",
                 call.table().name().c_str());
       return -EINVAL;
     }
-    return count == 0 ? 0 : scan->thing.Next(env, resultsArray, count);
+    return count == 0 ? 0 : scan->thing.Next(env, places);
   });
 }
 
