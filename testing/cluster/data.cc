@@ -118,6 +118,7 @@ int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& re
     uint32_t size;
   };
   std::vector<Block> blocks;
+  blocks.reserve(std::min<uint64_t>(request.count(), kMaxWrite) / kPageSize + 2);
   bool seals = request.wiresecurityenabled();
   if (request.retryingoncrcfailure()) ++c.traffic.checksumRetries;
   {

@@ -83,6 +83,7 @@ void ListClusters(Tier& tier, const Node& file, const Span& span,
   Tier::Scan scan{request.creds().uid(), tier.Now() + tier.settings.tokenMillis, {}};
   const uint64_t start = span.origin + request.idx();
   const uint64_t end = std::min(span.end, start + request.count());
+  scan.vcds.reserve(64);
   auto purged = file.purged.lower_bound(std::max(span.first, start));
   const auto isPurged = [&](uint64_t at) {
     while (purged != file.purged.end() && purged->first < at) ++purged;
@@ -151,7 +152,8 @@ int Scan(StandInCluster& c, const ScanFileClustersRequest& request, ScanFileClus
 
 // The reply is hundreds of small messages, and the reads on its connection wait behind it.
 void ScanInArena(StandInCluster& c, Call& call) {
-  google::protobuf::Arena arena;
+  alignas(8) char room[96 << 10];
+  google::protobuf::Arena arena(room, sizeof room);
   auto& reply = *google::protobuf::Arena::CreateMessage<ScanFileClustersResponse>(&arena);
   ScanFileClustersRequest request;
   if (!request.ParseFromString(call.request.message)) call.status = EINVAL;
