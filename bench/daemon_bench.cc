@@ -104,8 +104,8 @@ struct Fixture {
     const std::string command =
         KIVO_MOUNT " " + options + " " + home +
         "/mount -- bash -c 'dd status=none bs=1M count=64 " + dd +  // the daemon's memory is there
-        "; TIMEFORMAT=%R; time dd status=none bs=1M count=" +
-        std::to_string(kPieces) + " " + dd + "' 2>" + home + "/time >/dev/null";
+        "; TIMEFORMAT=%R; time dd status=none bs=1M count=" + std::to_string(kPieces) + " " + dd +
+        "' 2>" + home + "/time >/dev/null";
     double seconds = -1;
     if (system(("LC_ALL=C KIVO_MOUNT_LOG=" + home + "/mount.log " + command).c_str()) == 0) {
       std::ifstream(home + "/time") >> seconds;

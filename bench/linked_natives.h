@@ -8,7 +8,9 @@
 #include "testing/java/java_vm.h"
 
 // Tells the VM that the library of that name is a part of the program.
-extern "C" KIVO_EXPORT __attribute__((used)) inline jint JNI_OnLoad_Linked(JavaVM*, void*) { return JNI_VERSION_1_8; }
+extern "C" KIVO_EXPORT __attribute__((used)) inline jint JNI_OnLoad_Linked(JavaVM*, void*) {
+  return JNI_VERSION_1_8;
+}
 
 namespace kivo::fs::bench {
 

@@ -1,5 +1,6 @@
-// Where the threads of a pool wait for work. The one that came last is woken first: it still has its
-// stack and its allocator's memory in a processor's cache, which a condition variable's turns lose.
+// Where the threads of a pool wait for work. The one that came last is woken first: it still has
+// its stack and its allocator's memory in a processor's cache, which a condition variable's turns
+// lose.
 #pragma once
 
 #include <atomic>

@@ -7,6 +7,7 @@
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/expand.h"
+#include "testing/cluster/in_arena.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/tier.h"
 #include "testing/rdma_listener.h"
@@ -453,8 +454,8 @@ int DeleteStripelets(StandInCluster& c, const DeleteStripeletRequest& request,
 }  // namespace
 
 void ServeData(StandInCluster* c) {
-  c->onCall(FileReadProc, Read);
-  c->onCall(FileReadMCProc, Read);
+  ServeInArena(c, FileReadProc, Read);
+  ServeInArena(c, FileReadMCProc, Read);
   c->onCall(FileWriteProc, Write);
   c->onCall(FileWriteMCProc, Write);
   c->onCall(PunchHoleProc, Punch);

@@ -7,6 +7,7 @@
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/proto/tirngateway.pb.h"
+#include "testing/cluster/in_arena.h"
 #include "testing/cluster/tables/tables.h"
 
 namespace kivo::fs::standin {
@@ -150,18 +151,6 @@ int Scan(StandInCluster& c, const ScanFileClustersRequest& request, ScanFileClus
   return 0;
 }
 
-// The reply is hundreds of small messages, and the reads on its connection wait behind it.
-void ScanInArena(StandInCluster& c, Call& call) {
-  alignas(8) char room[96 << 10];
-  google::protobuf::Arena arena(room, sizeof room);
-  auto& reply = *google::protobuf::Arena::CreateMessage<ScanFileClustersResponse>(&arena);
-  ScanFileClustersRequest request;
-  if (!request.ParseFromString(call.request.message)) call.status = EINVAL;
-  if (call.status == 0) call.status = Scan(c, request, reply, call);
-  reply.set_status(call.status);
-  call.reply.message = reply.SerializePartialAsString();
-}
-
 template <class Request, class Reply>
 int Accept(StandInCluster&, const Request&, Reply& reply) {
   if constexpr (requires { reply.set_cookie(1); }) reply.set_cookie(4711);
@@ -191,7 +180,7 @@ int LookUpTier(StandInCluster&, const diva::TierLookupRequest& request,
 }  // namespace
 
 Tier::Tier(StandInCluster* c) : cluster(*c) {
-  c->Serve(kFileServers, FileClusterScanProc, [c](Call& call) { ScanInArena(*c, call); });
+  ServeInArena(c, FileClusterScanProc, &standin::Scan);
   c->onContainer(ContainerVcdListProc, &ContainerVcdListRequest::cid, kChanges,
                  Accept<ContainerVcdListRequest, ContainerVcdListResponse>);
   c->onContainer(ContainerVcdStatsProc, &ContainerVcdStatsRequest::cid, kReads,

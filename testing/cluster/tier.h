@@ -28,9 +28,9 @@ struct TierSettings {
   bool erasureCoded = false;
   bool sealsData = false;  // the gateways do
   bool isMirror = false;
-  bool hasMapTable = false;  // for direct reads, which may then come without a token
-  int gateway = 0;           // the one that serves the volumes; the other answers 19
-  int scanLimit = 0;         // clusters or ranges in one reply; 0: all
+  bool hasMapTable = false;        // for direct reads, which may then come without a token
+  int gateway = 0;                 // the one that serves the volumes; the other answers 19
+  int scanLimit = 0;               // clusters or ranges in one reply; 0: all
   uint64_t stripeDepth = 1 << 20;  // the size of each file of the backend
   uint64_t tokenMillis = 3'600'000;
   std::function<uint64_t()> clock = {};  // in milliseconds; the system's when unset

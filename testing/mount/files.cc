@@ -75,14 +75,16 @@ struct Loan {
   int pastCache = 0;
 };
 
-// By itself the library follows only reads of 128 KiB, and fetches the next MiB half a MiB before it
-// is needed, which is too late for the kernel's pace. Returns whether the file is read in sequence.
+// By itself the library follows only reads of 128 KiB, and fetches the next MiB half a MiB before
+// it is needed, which is too late for the kernel's pace. Returns whether the file is read in
+// sequence.
 bool ReadAhead(hdfsFile file, uint64_t offset) {
   constexpr uint64_t kMegabyte = 1 << 20, kAhead = 4;
   const uint64_t at = offset / kMegabyte;
   const auto [streak, isNew] = g_nodes.Reads(file, at);
   if (streak < 2) return false;
-  if (isNew) fuseReadAhead(g_fs, file, (at + 1) * kMegabyte, (at + 1 + kAhead) * kMegabyte - 1, kMegabyte);
+  if (isNew)
+    fuseReadAhead(g_fs, file, (at + 1) * kMegabyte, (at + 1 + kAhead) * kMegabyte - 1, kMegabyte);
   return true;
 }
 
@@ -122,7 +124,8 @@ Handler WriteBytes(Request r, const char* bytes, size_t size, off_t offset, hdfs
                    std::shared_ptr<std::latch> taken) {
   const std::string copy(bytes, taken ? 0 : size);
   iovec piece = {const_cast<char*>(taken ? bytes : copy.data()), size};
-  const int put = co_await Ask<writev_ll, writev_async_ll, kCount>(r.user, file, &piece, 1, uint64_t(offset), uint32_t(size));
+  const int put = co_await Ask<writev_ll, writev_async_ll, kCount>(
+      r.user, file, &piece, 1, uint64_t(offset), uint32_t(size));
   put < 0 ? r.Answer(-put) : void(fuse_reply_write(r.req, put));
   if (taken) taken->count_down();
 }

@@ -99,7 +99,8 @@ fuse_session* NewSession() {
 void WidenReadAhead(const std::string& directory) {
   struct stat mounted;
   if (stat(directory.c_str(), &mounted) != 0 || major(mounted.st_dev) != 0) return;
-  std::ofstream("/sys/class/bdi/0:" + std::to_string(minor(mounted.st_dev)) + "/read_ahead_kb") << 1024;
+  std::ofstream("/sys/class/bdi/0:" + std::to_string(minor(mounted.st_dev)) + "/read_ahead_kb")
+      << 1024;
 }
 
 int Run(char** command) {

@@ -52,7 +52,7 @@ class Recycler {
   }
 
   alignas(64) std::atomic<T*> retired_ = nullptr;
-  std::atomic<size_t> numRetired_ = 0;  // since those were last taken
+  std::atomic<size_t> numRetired_ = 0;              // since those were last taken
   alignas(64) std::atomic<bool> isTaking_ = false;  // guards ready_
   T* ready_ = nullptr;
 };

@@ -291,11 +291,12 @@ class DocumentWriter {
     return stage->Put(out, kv.key_, keySize);
   }
 
-  // The nodes of a wide document do not fit the processor's cache, and each is found through the one
-  // before. But an arena has put what belongs to a child between it and its neighbour.
+  // The nodes of a wide document do not fit the processor's cache, and each is found through the
+  // one before. But an arena has put what belongs to a child between it and its neighbour.
   IN_LOOP static void FetchAhead(std::span<DocKeyValue* const> next) {
     if (next.size() < 32) return;
-    const auto from = reinterpret_cast<uintptr_t>(next[2]), to = reinterpret_cast<uintptr_t>(next[3]);
+    const auto from = reinterpret_cast<uintptr_t>(next[2]),
+               to = reinterpret_cast<uintptr_t>(next[3]);
     if (to - from > 2 * Arena::kDefaultBlockSz) return;
     for (uintptr_t at = from; at < to; at += 64) __builtin_prefetch(reinterpret_cast<void*>(at));
   }

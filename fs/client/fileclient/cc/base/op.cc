@@ -150,7 +150,9 @@ Task<int> Send(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedu
   // comes on the RPC thread, which passes it on.
   const bool hasQueue = GlobalDispatch::IsServed(GlobalDispatch::GetMyQid());
   if (hasQueue && !op.IsAtHome() && !op.readsAhead()) (void)co_await GoHome(op);
-  const CallbackFunc answered = op.readsAhead() ? &GoOnReadingAhead : hasQueue ? &Driver::Resume : &Driver::Wake;
+  const CallbackFunc answered = op.readsAhead() ? &GoOnReadingAhead
+                                : hasQueue      ? &Driver::Resume
+                                                : &Driver::Wake;
   RpcWorkArea wa;
   co_return co_await op.Park(
       [&] {

@@ -30,7 +30,8 @@ constexpr int kMaxDecryptRetries = 3;
 
 google::protobuf::ArenaOptions RoomForReply(size_t length) {
   google::protobuf::ArenaOptions options;
-  options.start_block_size = 768 + std::min<size_t>(length / BlockSize, 256) * (sizeof(ReadResponseBlockInfo) + 32);
+  options.start_block_size =
+      768 + std::min<size_t>(length / BlockSize, 256) * (sizeof(ReadResponseBlockInfo) + 32);
   return options;
 }
 

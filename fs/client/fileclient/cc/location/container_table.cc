@@ -85,7 +85,8 @@ void ContainerTable::RemoveLeastRecentlyUsed() {
       const auto [lastUsed, cid] = nextToGo_.back();
       nextToGo_.pop_back();
       const auto found = places_.find(cid);
-      if (found == places_.end() || found->second.lastUsed != lastUsed || !mayGo(found->second)) continue;
+      if (found == places_.end() || found->second.lastUsed != lastUsed || !mayGo(found->second))
+        continue;
       places_.erase(found);
       return;
     }

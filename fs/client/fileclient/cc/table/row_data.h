@@ -24,8 +24,8 @@ struct RpcCallOptions;
 struct RowIndex {
   // Returns how many bytes they have.
   uint64_t Assign(const ScanResponse& reply);
-  // The same from the reply's bytes, in a fraction of the time that parsing its rows takes. All else
-  // goes to `rest`. Nothing if they are no reply.
+  // The same from the reply's bytes, in a fraction of the time that parsing its rows takes. All
+  // else goes to `rest`. Nothing if they are no reply.
   std::optional<uint64_t> Parse(std::span<const uint8_t> reply, ScanResponse* rest);
 
   // For each row: the length of its key, the number of its families, their ids, their lengths.

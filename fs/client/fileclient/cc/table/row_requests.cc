@@ -237,7 +237,7 @@ int TableClient::DBPutRPC(Inode& table, const Fid& tablet, PutRequest* req, PutR
 }
 
 Task<int> ops::DBPutRPC(Op& op, Inode& table, Fid tablet, PutRequest* req, PutResponse* resp,
-                          std::span<const iovec> rows) {
+                        std::span<const iovec> rows) {
   tablet.Put(req->mutable_tablet());
   req->clear_putkey();
   req->clear_encryptedlength();

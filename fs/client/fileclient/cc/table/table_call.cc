@@ -83,8 +83,9 @@ Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, Crede
     if (data) unjudged = data->BeforeTry(&options);
     if (unjudged != 0) co_return reply;
     const SlowTimer timer;
-    reply.err = co_await Send(sender, attempt.binding, proc.program, proc.procedure,
-                              exchange.request, options.replyBytes ? nullptr : exchange.response, options);
+    reply.err =
+        co_await Send(sender, attempt.binding, proc.program, proc.procedure, exchange.request,
+                      options.replyBytes ? nullptr : exchange.response, options);
     if (const long millis = timer.Slow()) LogSlow(proc, fid, data, *attempt.binding, millis);
     if (reply.err != 0) {
       exchange.response->Clear();

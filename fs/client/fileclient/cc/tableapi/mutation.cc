@@ -113,7 +113,8 @@ Recycler<KivoDBMutationHandle, 4096> g_handles;
 
 void Destroy(KivoDBMutationHandle& handle) {
   const auto& families = handle.kivoMut().rc.columnFamilies;
-  const bool isSmall = handle.mutType == Kind::PUT && families.size() == 1 && families[0].kvs.size() <= 8;
+  const bool isSmall =
+      handle.mutType == Kind::PUT && families.size() == 1 && families[0].kvs.size() <= 8;
   isSmall ? g_handles.Retire(&handle) : delete &handle;
 }
 
@@ -376,8 +377,7 @@ KIVO_EXPORT int32_t pelq_mutation_send(pelq_client_t client, pelq_mutation_t mut
 }
 
 KIVO_EXPORT int32_t pelq_mutation_destroy(pelq_mutation_t mutation) {
-  return Change(mutation, Needs::kAny, {{!mutation, kNoMutation}},
-                Destroy);
+  return Change(mutation, Needs::kAny, {{!mutation, kNoMutation}}, Destroy);
 }
 
 KIVO_ALIAS(hb_put_create, pelq_put_create);

@@ -34,7 +34,8 @@ class KivoDBResultHandle final : public KivoDBHandle {
  private:
   // A row of few cells costs no further allocation.
   std::array<std::byte, 2 * sizeof(hb_cell_t) + 3 * sizeof(void*)> room_ alignas(hb_cell_t);
-  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size(), std::pmr::new_delete_resource()};
+  std::pmr::monotonic_buffer_resource memory_{room_.data(), room_.size(),
+                                              std::pmr::new_delete_resource()};
   std::pmr::vector<hb_cell_t> cells_{&memory_};
   std::pmr::vector<const hb_cell_t*> cellsPtr_{&memory_};
 };

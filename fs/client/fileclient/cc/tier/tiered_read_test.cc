@@ -83,7 +83,8 @@ TEST_P(TierModel, HoldsWhatAStringHolds) {
       // Now and then the gateway has to serve, in one of its forms.
       if (below(4) == 0) {
         const auto spoil = [](ReadFileResponse& reply, standin::Payload&) {
-          if (reply.lblocks() == standin::TierSettings().stripeDepth / BlockSize) reply.set_status(EIO);
+          if (reply.lblocks() == standin::TierSettings().stripeDepth / BlockSize)
+            reply.set_status(EIO);
         };
         cluster.Inject(kFileServers, FileReadMCProc, Fault::Alter<ReadFileResponse>(spoil),
                        cluster.kAlways);

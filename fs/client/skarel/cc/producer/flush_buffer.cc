@@ -79,12 +79,16 @@ SkarelFlushBuffer::SkarelFlushBuffer(ReadyRun ready)
 
 bool SkarelFlushBuffer::Enqueue(std::vector<ReadyRun> runs) {
   constexpr size_t kTogether = 8;
+  // Not those of two streams: one may take long to open.
+  const auto goTogether = [](const ReadyRun& a, const ReadyRun& b) {
+    return a.run.isSmall() && b.run.isSmall() &&
+           a.sendBuffer->address().streamFid == b.sendBuffer->address().streamFid;
+  };
   bool isQueueFull = false;
   std::vector<ReadyRun> job;
   for (auto run = runs.begin(); run != runs.end();) {
-    const bool isSmall = run->run.isSmall();
     job.push_back(std::move(*run++));
-    if (isSmall && run != runs.end() && run->run.isSmall() && job.size() < kTogether) continue;
+    if (run != runs.end() && job.size() < kTogether && goTogether(job.back(), *run)) continue;
     isQueueFull |= g_WriteQueue.Enq(std::make_unique<FirstJob>(std::exchange(job, {})));
   }
   return isQueueFull;
@@ -103,8 +107,11 @@ void SkarelFlushBuffer::GoAway() {
     back->putErr_ = result;
     g_WriteQueue.Enq(std::make_unique<Job>(back));
   };
-  away_.Enter(stream_ ? stream_->kivClient() : *SkarelClient::GetDefaultKivClient(), &putReq_.creds());
-  Task<int> step = putTo_ ? ops::DBPutRPC(away_, stream_->inode(), putTo_->fid, &putReq_, &putResp_, iovs_) : Delay(away_, pause_);
+  away_.Enter(stream_ ? stream_->kivClient() : *SkarelClient::GetDefaultKivClient(),
+              &putReq_.creds());
+  Task<int> step =
+      putTo_ ? ops::DBPutRPC(away_, stream_->inode(), putTo_->fid, &putReq_, &putResp_, iovs_)
+             : Delay(away_, pause_);
   away_.Start(QueueOf(address_.streamFid), std::move(step), goOn, this);
 }
 

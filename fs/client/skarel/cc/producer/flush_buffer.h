@@ -19,8 +19,8 @@
 
 namespace kivo::fs {
 
-// One thread of the write queue at a time works on it. A pause holds no thread, and no more does the
-// first try of a small put, of which a flush has many.
+// One thread of the write queue at a time works on it. A pause holds no thread, and no more does
+// the first try of a small put, of which a flush has many.
 class SkarelFlushBuffer {
  public:
   explicit SkarelFlushBuffer(ReadyRun ready);

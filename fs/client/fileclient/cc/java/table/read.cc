@@ -27,8 +27,7 @@ class KivoJniResult final : public ApiCommonResult {
   int extractResult(const char* startRow, const CompressedRow* crow) override {
     Begin(crow->compressedkeylength());
     if (!crow->isdelete()) AddFamilies(crow->families());
-    return Store(Next(), startRow, crow->compressedkeylength(),
-                 crow->isdelete());
+    return Store(Next(), startRow, crow->compressedkeylength(), crow->isdelete());
   }
 
   // Leaves local references to its caller's frame.
@@ -68,8 +67,7 @@ class KivoJniResult final : public ApiCommonResult {
       of->isDelete.Set(env_, object, true);
     } else {
       of->cfIds.Set(env_, object, ToJava(env_, std::span<const uint32_t>(ids_)));
-      of->familyOffsets.Set(env_, object,
-                            ToJava(env_, std::span<const uint32_t>(offsets_)));
+      of->familyOffsets.Set(env_, object, ToJava(env_, std::span<const uint32_t>(offsets_)));
     }
     of->bufBytes.Set(env_, object, jni::BytesToJava(env_, {bytes, size_}));
     of->bufSize.Set(env_, object, size_);
@@ -270,7 +268,9 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoTableTools_ScanNext, jclass, jlong /*
     const LocalFrame frame(env, count + 16);
     std::vector<KivoResult> places(count);
     for (jint i = 0; i < count; ++i) {
-      if (resultsArray) places[i] = static_cast<KivoResult>(env.Use(&JNIEnv::GetObjectArrayElement, resultsArray, i));
+      if (resultsArray)
+        places[i] =
+            static_cast<KivoResult>(env.Use(&JNIEnv::GetObjectArrayElement, resultsArray, i));
       if (places[i]) continue;
       env.Try(&JNIEnv::ExceptionCheck);
       JNI_TRACE(Err, "Mismatch in number of rows in a scan request for table %s",
