@@ -26,7 +26,6 @@ void GoOnReadingAhead(void* op, int err) {
 void Op::Enter(KivClient& client, const CredentialsMsg* creds) {
   client_ = &client;
   home_ = kNoHomeYet;
-  readsAhead_ = false;
   if (creds) return ActAs(*creds);
   creds_.reset();
   TakeThreadsIdentity();
@@ -73,6 +72,7 @@ void Op::Start(uint32_t home, Task<int> task, CallbackFunc cb, void* arg, StartO
   cbarg = arg;
   callback_ = {cb, arg};
   endsOnExecutor_ = options.endOnExecutor;
+  asIfWaiting_ = options.asIfWaiting;
   readsAhead_ = options.readsAhead && HasReadAheadThreads();
   if (client_) {
     client_->startedOps_.fetch_add(1, std::memory_order_relaxed);
@@ -149,7 +149,7 @@ Task<int> Send(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedu
   // The answer comes to the queue that sends. A thread without one need not go home first: then it
   // comes on the RPC thread, which passes it on.
   const bool hasQueue = GlobalDispatch::IsServed(GlobalDispatch::GetMyQid());
-  if (hasQueue && !op.IsAtHome() && !op.readsAhead()) (void)co_await GoHome(op);
+  if (hasQueue && !op.IsAtHome()) (void)co_await GoHome(op);
   const CallbackFunc answered = op.readsAhead() ? &GoOnReadingAhead
                                 : hasQueue      ? &Driver::Resume
                                                 : &Driver::Wake;
@@ -210,7 +210,8 @@ Task<int> RunParallel(Op& op, size_t n, size_t width, std::function<Task<int>(Op
   team.running = children.size();
   for (Op& child : children) {
     child.Enter(op);
-    child.Start(op.home(), team.Work(child), &Team::Ended, &team);
+    child.Start(op.home(), team.Work(child), &Team::Ended, &team,
+                {.asIfWaiting = op.hasBlockingRules()});
   }
   team.parked = &op;
   if (team.running != 0) (void)co_await op.Park([] {}, here);

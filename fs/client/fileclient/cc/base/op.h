@@ -37,8 +37,9 @@ class SetattrMsg;
 struct StartOptions {
   bool postFirst = false;      // nothing runs inside Start
   bool endOnExecutor = false;  // the callback comes on a thread that may block
-  // It is for a thread that will wait for it later. After a request it goes on on a read-ahead
-  // thread, if one is idle, so that the checks and the decrypting of many run side by side.
+  bool asIfWaiting = false;    // it stands in for a blocking call: see hasBlockingRules
+  // After a request it goes on on a read-ahead thread, if one is idle, so that the checks and the
+  // decrypting of many run side by side.
   bool readsAhead = false;
 };
 
@@ -66,6 +67,8 @@ class Op : public Driver {
   // The callback for an Op made by `new` whose result nobody wants; its argument is the Op.
   static void Delete(void* op, int);
 
+  // The two forms of a call differ in what they retry, and in some of what they send.
+  bool hasBlockingRules() const { return waits() || asIfWaiting_; }
   bool readsAhead() const { return readsAhead_; }
   bool hasClient() const { return client_; }
   KivClient& client() const { return *client_; }
@@ -130,6 +133,7 @@ class Op : public Driver {
 
   AsyncTask callback_;
   bool endsOnExecutor_ = false;
+  bool asIfWaiting_ = false;
   bool readsAhead_ = false;
 };
 

@@ -20,6 +20,7 @@ std::atomic<KivoThreadPool*> g_pool = nullptr;
 std::atomic<KivoThreadPool*> g_highPriPool = nullptr;
 std::atomic<uint32_t> g_numDBAsyncWorkThreads = 0;
 thread_local bool t_servesClientQueue = false;
+thread_local bool t_runsLastOfBatch = false;
 
 ClientStats& Statistics() { return clientStats.load(std::memory_order_acquire)->client; }
 
@@ -108,6 +109,7 @@ void KivoThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {
 }
 
 void KivoThreadPool::EnqueueHighPriFromJob(ClientAsyncHandle* handle) {
+  if (!t_runsLastOfBatch) return EnqueueHighPriHandle(handle);
   KivoThreadPool& pool = *g_highPriPool;
   std::lock_guard lock(pool.poolMtx_);
   pool.asyncHandles_.push_back(handle);
@@ -166,7 +168,10 @@ void KivoThreadPool::Work() {
     asyncHandles_.erase(asyncHandles_.begin(), end);
     (Statistics().*size_) -= batch.size();
     asyncHandles_.empty() ? lock.unlock() : idle_.WakeOneUnlessComing(std::move(lock));
-    for (ClientAsyncHandle* handle : batch) handle->doWork();
+    for (ClientAsyncHandle* handle : batch) {
+      t_runsLastOfBatch = handle == batch.back();
+      handle->doWork();
+    }
     handleServiced_.notify_all();
   }
 }

@@ -47,7 +47,8 @@ class KivoThreadPool {
   // For what was admitted before, and for ends: whoever brings these must not wait.
   static void EnqueuePastLimit(ClientAsyncHandle* handle);
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
-  // The same as the last thing that a job of that pool does. Wakes nobody: its thread is up.
+  // The same as the last thing that a job of that pool does. Wakes nobody if its thread is free
+  // then.
   static void EnqueueHighPriFromJob(ClientAsyncHandle* handle);
 
   // The normal pool, null before Init. For callers that queue their work elsewhere but keep to its

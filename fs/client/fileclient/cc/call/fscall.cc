@@ -96,8 +96,10 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
     // A server that is down is not asked. A thread that may give up soon tries it once, and no
     // other.
     const bool alive = cache.IsServerAlive(sent.serverId);
-    if (!alive && call.forceSoftMount && !op.waits() && call.errIfDown) co_return call.errIfDown;
-    const bool lastChance = !alive && call.forceSoftMount && (op.waits() || call.triesDownServer);
+    if (!alive && call.forceSoftMount && !op.hasBlockingRules() && call.errIfDown)
+      co_return call.errIfDown;
+    const bool lastChance =
+        !alive && call.forceSoftMount && (op.hasBlockingRules() || call.triesDownServer);
     if (lastChance) numTries = MaxTries(false);
     FsReply reply{.err = EAGAIN};
     if (alive || lastChance) {

@@ -124,10 +124,10 @@ Task<int> KivClient::ReportAndJudge(Op& op, const RpcTry& sent, int err, bool wa
 
 Task<int> KivClient::HandleRpcReply(Op& op, const RpcTry& sent, int err, int status,
                                     int* numTries) {
-  Judgement judged = JudgeAndMend(sent, err, status, *numTries, op.waits());
+  Judgement judged = JudgeAndMend(sent, err, status, *numTries, op.hasBlockingRules());
   if (judged.repair == Repair::kReportFailure) {
     if (err == 0) err = status;
-    (void)co_await ReportAndJudge(op, sent, err, op.waits(), &judged);
+    (void)co_await ReportAndJudge(op, sent, err, op.hasBlockingRules(), &judged);
   }
   *numTries = judged.numTries;
   if (judged.delay.count() > 0) {

@@ -52,7 +52,7 @@ Task<int> ops::AllocateFid(Op& op, const Inode& inode, uint64_t chunkIndex, Fid*
   request.set_iptype(op.client().getIPType());
   const FsCall call{AllocateFidProc, "AllocateFidProc", inode.primaryFid_, true};
   int err = co_await CallFileServer(op, call, &request, &response);
-  if (err == 0 && response.fid().cid() == 0) err = op.waits() ? EIO : ENOENT;
+  if (err == 0 && response.fid().cid() == 0) err = op.hasBlockingRules() ? EIO : ENOENT;
   if (err != 0) {
     KTRACE(Client, Err, "AllocateFid failed, File %s, error %s(%d), primaryFid %s",
            inode.name().c_str(), STRERROR(err), err, inode.primaryFid_.Text().c_str());

@@ -28,7 +28,7 @@ constexpr DivaPolicy kClusterInfo{.procedure = diva::ClusterInfoProc,
 
 // The entries with a callback try all requests in one way.
 DivaPolicy ForForm(const Op& op, const DivaPolicy& own) {
-  return op.waits() ? own : CallbackDivaPolicy(own.program, own.procedure, own.name);
+  return op.hasBlockingRules() ? own : CallbackDivaPolicy(own.program, own.procedure, own.name);
 }
 
 void SetSizes(uint64_t capacityMb, uint64_t usedMb, uint64_t* capacity, uint64_t* used) {

@@ -215,7 +215,7 @@ void PageCache::ReadAhead(uint64_t position, size_t length, const CredentialsMsg
   // One who waits sends the request himself, which is quicker than to wake a thread for it.
   const bool onQueue = g_useAsyncDataProcs && !creds;
   op->Start(QueueOf(inode_.primaryFid_), Fill(*op, run, /*ahead=*/true), done, op,
-            {.postFirst = onQueue, .readsAhead = !onQueue});
+            {.postFirst = onQueue, .asIfWaiting = !onQueue && !creds, .readsAhead = !onQueue});
 }
 
 }  // namespace kivo::fs

@@ -62,6 +62,8 @@ class RowData {
   Inode* table() const { return table_; }
 
   [[nodiscard]] virtual int BeforeTry(RpcCallOptions* options) = 0;
+  // For one that reads the reply's bytes itself: whether they were no message.
+  virtual bool IsReplyUnreadable() const { return false; }
   // After a reply whose status is 0.
   [[nodiscard]] virtual int AfterReply(const char* /*name*/) { return 0; }
 

@@ -94,6 +94,7 @@ class ScanRows final : public RowsIn {
     }
     return RowsIn::BeforeTry(options);
   }
+  bool IsReplyUnreadable() const override { return buffer_.index && !indexed_; }
 
  private:
   Described Describe() override {

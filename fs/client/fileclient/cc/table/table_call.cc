@@ -86,6 +86,7 @@ Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, Crede
     reply.err =
         co_await Send(sender, attempt.binding, proc.program, proc.procedure, exchange.request,
                       options.replyBytes ? nullptr : exchange.response, options);
+    if (reply.err == 0 && data && data->IsReplyUnreadable()) reply.err = EPROTO;
     if (const long millis = timer.Slow()) LogSlow(proc, fid, data, *attempt.binding, millis);
     if (reply.err != 0) {
       exchange.response->Clear();

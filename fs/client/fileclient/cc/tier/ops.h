@@ -27,7 +27,7 @@ struct TierForm {
 inline const TierForm& FormOf(const Op& op) {
   static constexpr TierForm kBlocking{false, 5, 3, false, false};
   static constexpr TierForm kCallback{true, 6, 4, true, true};
-  return op.waits() || (op.readsAhead() && !op.givenCreds()) ? kBlocking : kCallback;
+  return op.hasBlockingRules() ? kBlocking : kCallback;
 }
 
 // One fid of a file, for as long as something of it is read.

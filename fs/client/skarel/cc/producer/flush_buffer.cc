@@ -112,7 +112,7 @@ void SkarelFlushBuffer::GoAway() {
   Task<int> step =
       putTo_ ? ops::DBPutRPC(away_, stream_->inode(), putTo_->fid, &putReq_, &putResp_, iovs_)
              : Delay(away_, pause_);
-  away_.Start(QueueOf(address_.streamFid), std::move(step), goOn, this);
+  away_.Start(QueueOf(address_.streamFid), std::move(step), goOn, this, {.asIfWaiting = true});
 }
 
 int SkarelFlushBuffer::Attempt() {

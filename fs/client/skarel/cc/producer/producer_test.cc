@@ -118,6 +118,17 @@ TEST_F(ProducerTest, EachRowHasItsOwnAnswer) {
   EXPECT_EQ(Outcome(), EOPNOTSUPP);
 }
 
+TEST_F(ProducerTest, SmallAndLargePutsAreSentAgainWhenTheServerAsks) {
+  for (const int status : {kErrQuickRetry, kErrAuthenticateAgain}) {
+    for (const StreamMessage& message : {StreamMessage{.value = "v"}, wholeRow}) {
+      cluster.Inject(kTableServers, PutProc, {.status = status});
+      const TestRecord& record = Send(message);
+      EXPECT_EQ(producer->Flush(), 0);
+      EXPECT_EQ(record.err, 0) << status << ", " << message.value.size() << " bytes";
+    }
+  }
+}
+
 TEST_F(ProducerTest, APutMayHaveThousandsOfRows) {
   Open();
   for (int i = 0; i < 3000; ++i) Send({.time = 100'000 * (i + 1)});
