@@ -61,7 +61,7 @@ int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
   numTotalPages_ = std::max(0, numTotalPages - largePagePoolPages);
   numRAPages_ = numRAPages;
   std::lock_guard lock(mtx_);
-  for (int i = numTotalPages_; i-- > 0;) avail_.push_back(base_ + i * kPageSize);
+  for (int i = 0; i < numTotalPages_; ++i) avail_.push_back(base_ + i * kPageSize);
   availRAPages_ = numRAPages;
   return 0;
 }
@@ -117,18 +117,19 @@ bool Shmem::AllocIov(std::span<iovec> iov, size_t spare) {
   std::lock_guard lock(mtx_);
   if (!setAside_.empty()) TakeBackIfFree();
   if (avail_.size() < iov.size() + spare) return false;
-  for (iovec& entry : iov) {
-    entry = {avail_.back(), kPageSize};
-    avail_.pop_back();
-  }
+  // In the order in which they were freed, so that neighbours stay one piece.
+  auto page = avail_.end() - iov.size();
+  for (iovec& entry : iov) entry = {*page++, kPageSize};
+  avail_.resize(avail_.size() - iov.size());
   return true;
 }
 
 void Shmem::FreeIov(std::span<iovec> iov) {
   std::lock_guard lock(mtx_);
-  // The last first, so that pages that lie one after the other are given out so again.
-  for (auto entry = std::ranges::find(iov, nullptr, &iovec::iov_base); entry != iov.begin();) {
-    avail_.push_back(std::exchange((--entry)->iov_base, nullptr));
+  for (iovec& entry : iov) {
+    if (!entry.iov_base) return;
+    avail_.push_back(entry.iov_base);
+    entry.iov_base = nullptr;
   }
 }
 

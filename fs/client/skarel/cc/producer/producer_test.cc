@@ -119,9 +119,10 @@ TEST_F(ProducerTest, EachRowHasItsOwnAnswer) {
 }
 
 TEST_F(ProducerTest, SmallAndLargePutsAreSentAgainWhenTheServerAsks) {
+  Open();
   for (const int status : {kErrQuickRetry, kErrAuthenticateAgain}) {
     for (const StreamMessage& message : {StreamMessage{.value = "v"}, wholeRow}) {
-      cluster.Inject(kTableServers, PutProc, {.status = status});
+      cluster.Inject(kTableServers, PutProc, Fault::Status(status));
       const TestRecord& record = Send(message);
       EXPECT_EQ(producer->Flush(), 0);
       EXPECT_EQ(record.err, 0) << status << ", " << message.value.size() << " bytes";
