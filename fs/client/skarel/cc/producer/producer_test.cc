@@ -1,6 +1,7 @@
 #include <sys/wait.h>
 
 #include "fs/client/skarel/cc/test_stream.h"
+#include "fs/common/errors.h"
 #include "fs/common/trace/gtrace.h"
 
 namespace kivo::fs::test {
