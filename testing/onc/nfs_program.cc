@@ -70,7 +70,7 @@ struct NfsProgram::Call final : Exchange {
   }
 
   void Serve(uint32_t procedure);
-  void Read(std::span<char> file);
+  void Read(std::string_view handle);
   void Write(std::span<char> file);
   void List(bool plus);
 
@@ -139,7 +139,7 @@ void NfsProgram::Call::Serve(uint32_t procedure) {
       results.Words({kNfsOk, 0, in.Word()});
       break;
     case kRead:
-      return Read(program->file(handle));
+      return Read(handle);
     case kWrite:
       return Write(program->file(handle));
     case kReadDir:
@@ -158,11 +158,15 @@ void NfsProgram::Call::Serve(uint32_t procedure) {
   Reply(kAccepted);
 }
 
-void NfsProgram::Call::Read(std::span<char> file) {
+void NfsProgram::Call::Read(std::string_view handle) {
+  const std::span<char> file = program->file(handle);
   const std::span<char> rest = file.subspan(std::min<uint64_t>(in.Hyper(), file.size()));
   const uint32_t count = std::min<size_t>(in.Word(), rest.size());
   if (!in.ok) return Reply(kGarbage);
-  results.Words({kNfsOk, 0, count, count == rest.size(), count});
+  // A directory is for the kernel to mount, and Linux 6.1.176 misreads one byte without attributes.
+  const bool hasAttributes = program->files_.size() > 1;
+  results.Words({kNfsOk, hasAttributes}).Raw(hasAttributes ? program->Attributes(handle) : "");
+  results.Words({count, count == rest.size(), count});
   Reply(kAccepted, rest.first(count), program->memory().first(XdrPadding(count)));
 }
 

@@ -1,6 +1,7 @@
 /* A C program that uses the library as any other would: everything that hdfs.h declares is called
  * at least once, and refuses what it should. */
 #include <hdfs.h>
+#include <pwd.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -76,15 +77,22 @@ static int Holds(hdfsFS fs, const char* path, const char* text) {
   return strcmp(read, text) == 0;
 }
 
+/* With the user's name in it. Lasts until the next call. */
+static const char* Mine(const char* format) {
+  static char path[100];
+  snprintf(path, sizeof path, format, getpwuid(geteuid())->pw_name);
+  return path;
+}
+
 static void Names(hdfsFS fs) {
   char directory[100];
   tSize nameSize = -1;
   CHECK(hdfsSetWorkingDirectory(fs, "/names/$USERNAME") == 0);
-  CHECK(strcmp(hdfsGetWorkingDirectory(fs, directory, sizeof directory), "/names/root") == 0);
+  CHECK(strcmp(hdfsGetWorkingDirectory(fs, directory, sizeof directory), Mine("/names/%s")) == 0);
   CHECK(hdfsCreateDirectory(fs, "d//e/") == 0 && hdfsCreateDirectory(fs, "d/e") == 0);
-  CHECK(hdfsCreateDirectory2(fs, "/names/root/d/f", &nameSize) == 0 && nameSize >= 0);
+  CHECK(hdfsCreateDirectory2(fs, Mine("/names/%s/d/f"), &nameSize) == 0 && nameSize >= 0);
   CHECK(hdfsCreateDirectoryInternal(fs, "/", NULL, 0700) == 0);
-  CHECK(hdfsExists(fs, "kivofs://any/names/root/d/e") == 0 && hdfsExists2(fs, "d/f") == 0);
+  CHECK(hdfsExists(fs, Mine("kivofs://any/names/%s/d/e")) == 0 && hdfsExists2(fs, "d/f") == 0);
   CHECK(hdfsExistsCommon(fs, "d", true) == 0);
   REFUSED(hdfsExists(fs, "d/missing"), ENOENT);
   REFUSED(hdfsExists2(fs, "d/missing"), ENOENT);
@@ -92,7 +100,7 @@ static void Names(hdfsFS fs) {
   /* Nothing is lost by a rename that fails, or that changes nothing. */
   WriteFile(fs, "one", "1");
   WriteFile(fs, "two", "2");
-  CHECK(hdfsRename(fs, "one", "/names//root/one") == 0 && Holds(fs, "one", "1"));
+  CHECK(hdfsRename(fs, "one", Mine("/names//%s/one")) == 0 && Holds(fs, "one", "1"));
   REFUSED(hdfsRename(fs, "missing", "one"), ENOENT);
   REFUSED(hdfsRename(fs, "missing", "missing"), ENOENT);
   CHECK(Holds(fs, "one", "1"));
@@ -135,7 +143,8 @@ static void Information(hdfsFS fs) {
   CHECK(hdfsListDirectory(fs, "/missing", &count) == NULL && errno == ENOENT && count == 0);
 
   CHECK(hdfsChmod(fs, "/info/b", 0640) == 0);
-  CHECK(hdfsChown(fs, "/info/b", "daemon", NULL) == 0);
+  const char* owner = geteuid() == 0 ? "daemon" : Mine("%s"); /* only root can use another's */
+  CHECK(hdfsChown(fs, "/info/b", owner, NULL) == 0);
   CHECK(hdfsChown2(fs, "/info/b", -1, 0) == 0);
   CHECK(hdfsUtime(fs, "/info/b", 1234, 0) == 0);
   CHECK(hdfsUtimeMillis(fs, "/info/b", 0, 1999) == 0);
@@ -143,7 +152,7 @@ static void Information(hdfsFS fs) {
   CHECK(hdfsUtime(fs, "/info/b", 1234, 1) == 0);
   hdfsFileInfo* info = hdfsGetPathInfo(fs, "/info/b");
   CHECK(info && strcmp(info->mName, "/info/b") == 0 && info->mSize == 4);
-  CHECK(strcmp(info->mOwner, "daemon") == 0 && strcmp(info->mGroup, "root") == 0);
+  CHECK(strcmp(info->mOwner, owner) == 0 && strcmp(info->mGroup, "root") == 0);
   CHECK(info->mPermissions == 0640 && info->mLastMod == 1234 && info->mLastAccess == 1);
   hdfsFreeFileInfo(info, 1);
 

@@ -38,6 +38,8 @@ int Chmod(KivClient& client, int mode) {
 
 class CidCacheTest : public testing::Test {
  protected:
+  CidCacheTest() { cluster.Walk("/")->attr->set_uid(geteuid()); }  // for Chmod
+
   // The number of the server that a request goes to, or the error below 0.
   int ServerFor(uint32_t cid, bool isUpdate, bool forceSoftMount = false) {
     RpcBinding* binding;
