@@ -59,7 +59,7 @@ int WriteQueue::Init(int threads) {
   return isServed_ ? 0 : failed;
 }
 
-bool WriteQueue::Enq(std::unique_ptr<WriteBuffer> buffer) {
+bool WriteQueue::Enq(std::unique_ptr<WriteBuffer> buffer, bool isOneOfMany) {
   const bool isAsync = buffer->IsAsync();
   clientStats.load()->client.writequeuesize++;
   std::unique_lock lock(qMtx_);
@@ -73,8 +73,10 @@ bool WriteQueue::Enq(std::unique_ptr<WriteBuffer> buffer) {
     lock.unlock();
     auto* flush = new AsyncFlush{this, std::move(buffer)};
     flush->buffer->FlushWriteAsync(&FlushWriteDone, flush);
-  } else {
+  } else if (isOneOfMany) {
     flushers_.WakeOneUnlessComing(std::move(lock));
+  } else {
+    flushers_.WakeOne(std::move(lock));
   }
   return isFull;
 }

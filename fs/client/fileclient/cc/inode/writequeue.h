@@ -46,8 +46,9 @@ class WriteQueue {
   // error.
   [[nodiscard]] int Init(int threads);
 
-  // Queues a buffer in any case, and returns whether there are too many now.
-  bool Enq(std::unique_ptr<WriteBuffer> buffer);
+  // Queues a buffer in any case, and returns whether there are too many now. For one of many
+  // short jobs no thread is woken while another is on its way, who wakes the next.
+  bool Enq(std::unique_ptr<WriteBuffer> buffer, bool isOneOfMany = false);
   bool IsFull();
   // Returns when there are no longer too many.
   void Wait();

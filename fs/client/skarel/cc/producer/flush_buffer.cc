@@ -89,7 +89,8 @@ bool SkarelFlushBuffer::Enqueue(std::vector<ReadyRun> runs) {
   for (auto run = runs.begin(); run != runs.end();) {
     job.push_back(std::move(*run++));
     if (run != runs.end() && job.size() < kTogether && goTogether(job.back(), *run)) continue;
-    isQueueFull |= g_WriteQueue.Enq(std::make_unique<FirstJob>(std::exchange(job, {})));
+    isQueueFull |=
+        g_WriteQueue.Enq(std::make_unique<FirstJob>(std::exchange(job, {})), /*isOneOfMany=*/true);
   }
   return isQueueFull;
 }
@@ -105,7 +106,7 @@ void SkarelFlushBuffer::GoAway() {
   const auto goOn = [](void* away, int result) {
     auto* back = static_cast<SkarelFlushBuffer*>(away);
     back->putErr_ = result;
-    g_WriteQueue.Enq(std::make_unique<Job>(back));
+    g_WriteQueue.Enq(std::make_unique<Job>(back), /*isOneOfMany=*/true);
   };
   away_.Enter(stream_ ? stream_->kivClient() : *SkarelClient::GetDefaultKivClient(),
               &putReq_.creds());
