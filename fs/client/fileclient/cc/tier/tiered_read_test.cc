@@ -265,7 +265,6 @@ TEST_P(TieredRead, NeverGivesZerosForWhatIsLostOrDescribedWrongly) {
       [](Scan& scan) { scan.mutable_clusters(0)->set_idx(kFirst - 1); },
       [](Scan& scan) { scan.mutable_clusters(0)->add_brep(); },
       [](Scan& scan) { scan.mutable_clusters(0)->mutable_brep(0)->set_compressed(true); },
-      [](Scan& scan) { scan.clear_clusters(), scan.set_hasmore(true); },
   };
   for (const auto& change : wrongScans) {
     cluster.Inject(kFileServers, FileClusterScanProc,
@@ -289,6 +288,25 @@ TEST_P(TieredRead, NeverGivesZerosForWhatIsLostOrDescribedWrongly) {
   EXPECT_EQ(ReadAll(), "error -5");
   EXPECT_BYTES(ReadCluster(0), Cluster(0));
   EXPECT_BYTES(ReadCluster(2), Cluster(2));
+}
+
+TEST_P(TieredRead, AsksForTheBytesWhereAScanTellsNothingButThatThereIsMore) {
+  Offloaded();
+  using Scan = ScanFileClustersResponse;
+  cluster.Inject(kFileServers, FileClusterScanProc,
+                 Fault::Alter<Scan>([](Scan& scan, auto&) { scan.set_hasmore(true); }),
+                 cluster.kAlways);
+  const std::string hole(5000, 0);  // at the end of a run that has nothing else
+  EXPECT_BYTES(Read(GetParam(), file->inode(), kStart - 5000, 5000 + contents.size()),
+               hole + contents);
+
+  cluster.Heal();
+  file->inode().OutdateTieredTokens();
+  cluster.Inject(kFileServers, FileClusterScanProc, Fault::Alter<Scan>([](Scan& scan, auto&) {
+                   scan.clear_clusters();
+                   scan.set_hasmore(true);
+                 }));
+  EXPECT_BYTES(ReadAll(), contents);
 }
 
 TEST_P(TieredRead, SeesHolesThatThisClientPunchesAndFilesByName) {
