@@ -329,6 +329,20 @@ TEST_P(TieredRead, SeesHolesThatThisClientPunchesAndFilesByName) {
   EXPECT_TRUE(opened);
 }
 
+TEST_P(TieredRead, SeesWhatAnotherClientAppends) {
+  Offloaded();
+  EXPECT_BYTES(ReadAll(), contents);
+  const std::shared_ptr<KivClient> other = OpenTestClient();
+  File theirs;
+  ASSERT_EQ(open(ClientLease(other), "/f", READ_WRITE_STREAM, &theirs), 0);
+  const std::string more = SomeBytes(100'000, 2);
+  ASSERT_EQ(theirs->pwrite(kStart + contents.size(), more.data(), more.size()), more.size());
+  ASSERT_EQ(theirs->flushBuffers(), 0);
+  client->isFuseClient_ = true;  // and its daemon has learnt of the new size
+  const size_t size = contents.size() + more.size();
+  EXPECT_BYTES(Read(GetParam(), file->inode(), kStart, size), contents + more);
+}
+
 TEST_P(TieredRead, ScansOnceForAllReadersOfARun) {
   Offloaded();
   cluster.Inject(kFileServers, FileClusterScanProc, Fault::Delay(std::chrono::milliseconds(50)));
