@@ -279,7 +279,7 @@ Task<int> InodeTab::FlushBuffers(Op& op, Fid fid, uint64_t filesize) {
   if (!inode) co_return 0;
   const int err = co_await inode->FlushBuffers(op, filesize);
   inode->OutdateTieredTokens();
-  inode->incrVersion(filesize);
+  inode->incrVersion(std::min(filesize, inode->fileSize()));  // where the file ended, it may go on
   co_return err;
 }
 
