@@ -235,6 +235,17 @@ bool InodeTab::FileSizeFromCache(const Fid& fid, uint64_t* size) {
   return static_cast<bool>(inode);
 }
 
+void InodeTab::CorrectFileSize(const Fid& fid, uint64_t asked, uint64_t* size) {
+  std::shared_lock lock(itabMtx_);
+  const Inode* inode = Find(fid);
+  if (!inode) return;
+  if (inode->changed_ > asked) {
+    *size = inode->fileSize();
+  } else if (inode->HasWrittenSince(asked)) {
+    *size = std::max(*size, inode->fileSize());
+  }
+}
+
 bool InodeTab::FillFattrFromInodeCache(const Fid& fid, KivClntFileAttr* attr, bool isFuse) {
   constexpr uint32_t kFreshSecs = 2;
   std::shared_lock lock(itabMtx_);
