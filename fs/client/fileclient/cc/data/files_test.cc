@@ -10,6 +10,7 @@
 #include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/bare_user.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/seal.h"
@@ -73,6 +74,34 @@ TEST_F(FilesTest, WhatOneHandleWroteAnotherReadsAtOnce) {
   reader->seek(98);
   ASSERT_EQ(reader->read(got.data(), 11), 11);
   EXPECT_EQ(got.substr(0, 11), bytes.substr(98, 2) + "changed" + bytes.substr(107, 2));
+}
+
+// The reader's process still uses the file when it is opened anew.
+TEST_F(FilesTest, AnOpenSeesWhatAnotherClientHasWritten) {
+  const auto held = Open(READ_WRITE_STREAM);
+  ASSERT_EQ(Write(*held, 2 * kChunk, "end"), 3);
+  ASSERT_EQ(held->flushBuffers(), 0);
+  KivClntFileAttr longAgo;
+  longAgo.mtime = 1'000'000;
+  longAgo.mask = MtimeBit;
+  ASSERT_EQ(client->SetAttr(held->inode().primaryFid_, longAgo), 0);
+  EXPECT_EQ(Read(*held, kChunk, 3), std::string(3, 0));
+
+  standin::BareUser other(&cluster);
+  AllocateFidRequest request;
+  held->inode().primaryFid_.Put(request.mutable_primaryfid());
+  for (const auto& [chunk, at, bytes] : {std::tuple(1, 0, "new"), {2, 3, "more"}}) {
+    request.set_chunkindex(chunk);
+    const auto made = other.Ask<AllocateFidResponse>(AllocateFidProc, request);
+    ASSERT_EQ(other.Write(made.fid(), at, bytes), 0);
+  }
+
+  InodeRef byPath;
+  ASSERT_EQ(client->Open("/file", &byPath), 0);
+  EXPECT_EQ(byPath->fileSize(), 2 * kChunk + 7);
+  const auto reader = Open(INPUT_STREAM);
+  EXPECT_EQ(Read(*reader, kChunk, 3), "new");
+  EXPECT_EQ(Read(*reader, 2 * kChunk, 9), "endmore");
 }
 
 TEST_F(FilesTest, WhatIsBeingReadAheadIsNotTakenForWhatWasWrittenSince) {

@@ -19,10 +19,13 @@ struct Fidmap::Place {
 };
 
 struct Fidmap::FidEntry {
-  // What is a hole for readers, a writer has yet to make.
-  bool Knows(const Place& place, bool isUpdate) {
+  // What is a hole for readers, a writer has yet to make; and another client may have, once the
+  // file has changed.
+  bool Knows(const Inode& inode, const Place& place, bool isUpdate) {
     if (entryCTime + FidEntryTimeout <= NowSecs()) valid = 0;
-    return (valid & place.bit()) && !(isUpdate && fids[place.idx].cid == 0);
+    if (!(valid & place.bit())) return false;
+    if (fids[place.idx].cid != 0) return true;
+    return !isUpdate && inode.fattr(&KivClntFileAttr::mtime) == mtime;
   }
   void Tell(const Place& place, Fid* fid, SecondaryFid* sfid) const {
     *fid = fids[place.idx];
@@ -33,6 +36,7 @@ struct Fidmap::FidEntry {
   std::array<Fid, MaxFids> fids;
   uint64_t valid = 0;       // a bit for each that is known
   uint32_t entryCTime = 0;  // since when, in seconds
+  uint64_t mtime = 0;       // of the file, as known before the server told of the holes
 
   bool filling = false;  // somebody asks the server; all others wait
   Condition filled;
@@ -68,7 +72,7 @@ Task<int> Fidmap::GetFidForOffset(Op& op, const Inode& inode, uint64_t offset, b
   } else {
     std::lock_guard lock(mtx_);
     const std::shared_ptr<FidEntry> entry = FindOrMake(place.key);
-    if (entry->filling || !entry->Knows(place, isUpdate)) {
+    if (entry->filling || !entry->Knows(inode, place, isUpdate)) {
       return Ask(op, inode, place, isUpdate, fid, sfid, eof);
     }
     entry->Tell(place, fid, sfid);
@@ -85,7 +89,7 @@ Task<int> Fidmap::Ask(Op& op, const Inode& inode, Place place, bool isUpdate, Fi
     (void)co_await entry->filled.Wait(op, lock);
     entry = FindOrMake(place.key);
   }
-  if (!entry->Knows(place, isUpdate)) {
+  if (!entry->Knows(inode, place, isUpdate)) {
     // Nobody else looks at the fids of an entry that is being filled.
     entry->filling = true;
     lock.unlock();
@@ -94,6 +98,7 @@ Task<int> Fidmap::Ask(Op& op, const Inode& inode, Place place, bool isUpdate, Fi
     if (isUpdate) {
       err = co_await ops::AllocateFid(op, inode, place.chunkIdx, &entry->fids[place.idx]);
     } else {
+      entry->mtime = inode.fattr(&KivClntFileAttr::mtime);
       err = co_await ops::FetchFidsForChunks(op, &inode, inode.primaryFid_,
                                              place.chunkIdx - place.idx, entry->fids, &fetched);
     }

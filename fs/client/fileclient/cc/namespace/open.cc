@@ -50,9 +50,17 @@ Task<int> ops::Open(Op& op, std::string_view path, InodeRef* file, bool failIfNo
   const uint64_t asked = itab.changes();
   Fid fid;
   KivClntFileAttr attr;
-  const LookupOptions options{.start = start};
+  bool isRemembered = false;
+  const LookupOptions options{.start = start, .attrFromCache = &isRemembered};
   if (int err = co_await LookupFid(op, path, &fid, &attr, trailpath, options)) {
     co_return NotFound("Open", path, err);
+  }
+  // Of a file that stayed open, the client doesn't know what others have written since.
+  if (isRemembered && !attr.IsTable() && !op.client().isFuseClient_ && itab.Lookup(fid)) {
+    const GetAttrOptions fromServer{.skipCacheRead = true};
+    if (int err = co_await GetAttr(op, fid, &attr, fromServer)) {
+      co_return NotFound("Open", path, err);
+    }
   }
   co_return OpenFound(itab, attr, asked, failIfNotRegular, path, file);
 }
