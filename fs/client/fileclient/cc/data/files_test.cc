@@ -104,6 +104,16 @@ TEST_F(FilesTest, AnOpenSeesWhatAnotherClientHasWritten) {
   EXPECT_EQ(Read(*reader, 2 * kChunk, 9), "endmore");
 }
 
+TEST_F(FilesTest, WhatWasReadBehindTheNewEndOfAFileIsForgotten) {
+  const auto file = Open(READ_WRITE_STREAM);
+  ASSERT_EQ(Write(*file, 0, Bytes(1000)), 1000);
+  char got[1000];
+  ASSERT_EQ(file->read(got, sizeof got), 1000);
+  client->LocalTruncate(file->inode().primaryFid_, 10);
+  file->seek(0);
+  EXPECT_EQ(file->read(got, sizeof got), 10);
+}
+
 TEST_F(FilesTest, WhatIsBeingReadAheadIsNotTakenForWhatWasWrittenSince) {
   const auto writer = Open(OUTPUT_STREAM);
   ASSERT_GT(Write(*writer, 0, Bytes(9 << 20)), 0);

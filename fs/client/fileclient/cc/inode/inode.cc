@@ -79,6 +79,8 @@ uint64_t Inode::set_filesize(uint64_t size) {
 
 void Inode::SetTruncatedSize(uint64_t size) {
   std::lock_guard lock(sizeLock_);
+  minSeen_ = std::min({minSeen_, fattr_.fileSize, size});
+  ++version_;
   fattr_.fileSize = size;
   if (tier_) ++tier_->epoch;
 }
