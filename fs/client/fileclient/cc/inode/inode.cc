@@ -36,7 +36,10 @@ void Inode::SetAttrs(const KivClntFileAttr& attr, bool touch, uint64_t asked) {
 void Inode::SetAttrsFromMsg(const AttrMsg& message, bool touch, uint64_t asked) {
   std::lock_guard lock(sizeLock_);
   const uint64_t oldSize = fattr_.fileSize, oldMtime = fattr_.mtime;
+  const bool wasValid = fattr_.valid;
   GetAttrFromMsg(message, &fattr_);
+  // A write's reply lacks the size: it makes nothing good that is outdated.
+  if (!message.has_size()) fattr_.valid = wasValid;
   AttrsChanged(oldSize, oldMtime, touch, asked);
 }
 

@@ -52,6 +52,8 @@ TEST_F(InodeTabTest, UsersOfAFileShareItsInode) {
   EXPECT_TRUE(IsKnown(kFile));
   table.Invalidate(kFile, true);
   EXPECT_FALSE(IsKnown(kFile));
+  one->SetAttrsFromMsg(AttrMsg(), /*touch=*/false);  // of a write, which doesn't tell the size
+  EXPECT_FALSE(IsKnown(kFile));
   EXPECT_EQ(table.Lookup(kFile).get(), one.get());
   table.Refresh(kFile, Attrs(FTRegular));
   EXPECT_TRUE(IsKnown(kFile));
