@@ -34,8 +34,12 @@ void RpcThr::WakeCallers(List<RpcWorkArea, InRpcQueue>* callers) {
     }
   }
   // Once it is told, a thread may return, and its record be gone. Waking takes no more than the
-  // address that it waited at, and nobody minds when it does so no longer.
-  while (RpcWorkArea* wa = callers->pop_front()) wa->over_.store(1, std::memory_order_release);
+  // address that it waited at, and nobody minds when it does so no longer. Those whom it wakes are
+  // told before it is, since it may be awake: too early a wake-up would be their last.
+  while (RpcWorkArea* wa = callers->back()) {
+    wa->LeaveQueue();
+    wa->over_.store(1, std::memory_order_release);
+  }
   Futex(first, FUTEX_WAKE, 1);
 }
 
