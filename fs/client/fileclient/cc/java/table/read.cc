@@ -58,6 +58,11 @@ class KivoJniResult final : public ApiCommonResult {
     for (const FamilyValueIndex& family : families) AddFamily(family.id(), family.length());
   }
 
+  // A reused object often has the number already, and to read it takes a fifth of the time.
+  void SetNumber(const jni::Members::Field<jint>& field, KivoResult object, jint value) {
+    if (field.Get(env_, object) != value) field.Set(env_, object, value);
+  }
+
   int Store(KivoResult object, const char* bytes, std::optional<size_t> keyLength, bool isDelete) {
     if (!of_ || !object) return env_.failed() ? ENOMEM : EINVAL;
     if (isDelete) {
@@ -67,8 +72,8 @@ class KivoJniResult final : public ApiCommonResult {
       of_->familyOffsets.Set(env_, object, ToJava(env_, std::span<const uint32_t>(offsets_)));
     }
     of_->bufBytes.Set(env_, object, jni::BytesToJava(env_, {bytes, size_}));
-    of_->bufSize.Set(env_, object, size_);
-    if (keyLength) of_->keyLength.Set(env_, object, *keyLength);
+    SetNumber(of_->bufSize, object, size_);
+    if (keyLength) SetNumber(of_->keyLength, object, *keyLength);
     return env_.failed() ? ENOMEM : 0;
   }
 
