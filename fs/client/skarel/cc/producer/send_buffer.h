@@ -70,6 +70,7 @@ class SkarelSendBuffer : public std::enable_shared_from_this<SkarelSendBuffer> {
   void SetProducerId(int32_t id, uint32_t windowSize);
   void NoProducerId(int err);
   void MarkProducerIdExpired() { expired_ = true; }
+  bool producerIdExpired() const { return expired_; }
   void NeedMetadataRefresh() const;
   // After the callbacks.
   void FlusherDone(const BatchRun& run);

@@ -77,7 +77,7 @@ TopicRef TopicMap::Apply(StringRef fullName, const Fid& streamFid, SkarelTopicMe
     topic->isActive_ = old->isActive_.load();
     topic->inactiveCounter_ = old->inactiveCounter_;
   }
-  if (!topic->isDeleted()) AddSendBuffersToTopicEntry(topic.get());
+  if (!topic->isDeleted()) AddSendBuffersToTopicEntry(topic.get(), !old);
   if (old) {
     old->closed_ = true;
   } else {
@@ -87,14 +87,15 @@ TopicRef TopicMap::Apply(StringRef fullName, const Fid& streamFid, SkarelTopicMe
   return topics_[topic->fullName_] = topic;
 }
 
-void TopicMap::AddSendBuffersToTopicEntry(ProducerTopicEntry* topic) {
+// A buffer keeps its producer id, be it expired, until the topic is dropped.
+void TopicMap::AddSendBuffersToTopicEntry(ProducerTopicEntry* topic, bool isNew) {
   const std::string stream = topic->streamFid_.Text() + std::string(topic->streamName_);
   for (const int feedId : topic->row_.feedids()) {
     const int index = topic->sendBuffers_.size();
     std::string key = SkarelKeyFormat::EncodeMsgKey(topic->topicName_, feedId, topic->topicUniq());
     std::weak_ptr<SkarelSendBuffer>& known = buffers_[stream + key + std::to_string(index)];
     SendBufferRef buffer = known.lock();
-    if (!buffer || buffer->topicDeleted()) {
+    if (!buffer || buffer->topicDeleted() || (isNew && buffer->producerIdExpired())) {
       known = buffer = std::make_shared<SkarelSendBuffer>(
           producer_, FeedAddress{topic->fullName_, std::string(topic->streamName_),
                                  topic->streamFid_, std::move(key), index, feedId});

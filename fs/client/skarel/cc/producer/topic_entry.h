@@ -81,7 +81,7 @@ class TopicMap {
   std::vector<TopicRef> PruneIdleTopics();
 
  private:
-  void AddSendBuffersToTopicEntry(ProducerTopicEntry* topic);
+  void AddSendBuffersToTopicEntry(ProducerTopicEntry* topic, bool isNew);
 
   SkarelProducer& producer_;
 
