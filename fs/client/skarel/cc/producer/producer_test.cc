@@ -372,10 +372,14 @@ TEST_F(ProducerTest, AnExpiredIdIsForgottenWithItsIdleTopic) {
     isOver.wait();
   });
   hasSent.wait();
-  streams.ExpireProducerIds(stream);
-  EXPECT_EQ(Outcome(), EKEYEXPIRED);
-  for (int cycle = 0; cycle <= 60; ++cycle) (void)producer->topics().PruneIdleTopics();
-  EXPECT_EQ(Outcome(), 0);
+  for (const bool isNoticed : {true, false}) {
+    streams.ExpireProducerIds(stream);
+    if (isNoticed) {
+      EXPECT_EQ(Outcome(), EKEYEXPIRED);
+    }
+    for (int cycle = 0; cycle <= 60; ++cycle) (void)producer->topics().PruneIdleTopics();
+    EXPECT_EQ(Outcome(), 0);
+  }
   isOver.count_down();
 }
 
