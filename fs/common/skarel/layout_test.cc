@@ -156,6 +156,17 @@ TEST(TopicDocument, ReadsBackAndLosesOnlyWhatIsMalformed) {
   }
 }
 
+TEST(TopicDocument, HasNoMorePartitionsThanThereAreIds) {
+  for (const int count : {4096, 4097}) {
+    Arena arena;
+    Document* row = Document::Alloc(&arena);
+    SkarelTopicMetaEntry entry;
+    for (int i = 0; i < count; ++i) entry.add_feedids(i % 4096);
+    WriteTopicMeta(entry, row);
+    EXPECT_EQ(ReadTopicMeta(row, &entry), count == 4096);
+  }
+}
+
 TEST(FamilyMerge, GivesTheUnionAndTellsOfNewIdsAndNames) {
   SkarelTopicMetaEntryTag stored = TaggedTopic().tag(), merged;
   *stored.add_srccolumnfamilymap() = Family(5, "g");

@@ -254,7 +254,10 @@ bool ReadTopicMeta(Document* row, SkarelTopicMetaEntry* entry) {
     read.set_timestamptype(static_cast<SkarelTimestampType>(number));
   }
   for (const DocValue* id : Elements(doc->getArrayDoc(n.ftopicfeedids()))) {
-    if (!AsNumber(id, &number) || number < 0 || number > kSkarelMaxTopicPartitions) return false;
+    if (!AsNumber(id, &number) || number < 0 || number > kSkarelMaxTopicPartitions ||
+        read.feedids_size() > kSkarelMaxTopicPartitions) {
+      return false;
+    }
     read.add_feedids(number);
   }
   if (!SkarelMetaDecoder::ExtractSkarelTopicMetaEntryTag(doc, read.mutable_tag())) read.clear_tag();

@@ -12,8 +12,9 @@ class Document;
 // Sets the field "topicMeta" of a row's root, which borrows the entry's texts from then on.
 void WriteTopicMeta(const SkarelTopicMetaEntry& entry, Document* row);
 
-// False, and the entry stays as it was, for a row without that field or with a partition id that is
-// none. Other fields that are missing or of a wrong type stay unset; so does a malformed tag.
+// False, and the entry stays as it was, for a row without that field, with a partition id that is
+// none or with more of them than there are. Other fields that are missing or of a wrong type stay
+// unset; so does a malformed tag.
 bool ReadTopicMeta(Document* row, SkarelTopicMetaEntry* entry);
 
 // Reads the tag of a topic that carries the changes of a table.

@@ -166,6 +166,15 @@ TEST_F(StreamClientTest, OffsetsAreAskedForUntilTheyCanBeTold) {
   cluster.Inject(kStreamServers, TopicFeedStatProc, Fault::Status(EACCES), 2);
   EXPECT_EQ(client.EndOffsetsSync(existing, offsets.data(), 1000), 0);
   EXPECT_EQ(offsets, (Numbers{0, 2, 0}));
+  for (const std::optional<int64_t> last : {std::optional<int64_t>(), {INT64_MAX}}) {
+    cluster.Inject(kStreamServers, TopicFeedStatProc,
+                   Fault::Alter<TopicFeedStatResponse>([last](auto& reply, auto&) {
+                     reply.mutable_feedinfos(0)->clear_maxseq();
+                     if (last) reply.mutable_feedinfos(0)->set_maxseq(*last);
+                   }));
+    EXPECT_EQ(client.EndOffsetsSync(existing.first(1), offsets.data(), 1000), 0);
+    EXPECT_EQ(offsets[0], 0);
+  }
   EXPECT_EQ(client.EndOffsetsSync(feeds, offsets.data(), 20), ETIME);
   clock.TakeSleeps();
   EXPECT_EQ(client.OffsetsForTimes(feeds, 20, times.data(), offsets.data(), found.data(), errors),

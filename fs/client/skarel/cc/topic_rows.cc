@@ -43,15 +43,9 @@ int ReadRows(const StreamUse& stream, std::span<const std::string> keys, StringR
   return 0;
 }
 
-// Leaves *maxSeq alone if the server knows nothing of the partition.
-int AskMaxSeqNum(Inode& table, StringRef topic, int feedId, int uniq, int64_t* maxSeq) {
-  using Keys = SkarelKeyFormat;
-  TopicFeedStatInfo stat;
-  const int err = table.client().SkarelTopicFeedStat(
-      table, Keys::EncodeMsgKey(topic, feedId, uniq, Keys::kInfinity - 1, false),
-      Keys::EncodeMsgKey(topic, feedId, uniq), &stat);
-  if (err == 0 && stat.has_maxseq()) *maxSeq = stat.maxseq();
-  return err;
+// The last offset before a partition's first message.
+int64_t BeforeFirst(const KivClient& cluster) {
+  return cluster.dbStreamsV6SupportEnabled_ ? -1 : 0;
 }
 
 int AskMaxSeqNums(Inode& table, StringRef topic, SkarelTopicMetaEntry* entry) {
@@ -59,7 +53,7 @@ int AskMaxSeqNums(Inode& table, StringRef topic, SkarelTopicMetaEntry* entry) {
   int64_t* maxSeqs = entry->mutable_perfeedmaxseqnum()->mutable_data();
   const auto askOne = [&](Op& op, size_t i) -> Task<int> {
     const auto ask = [&] {
-      return AskMaxSeqNum(table, topic, entry->feedids(i), entry->topicuniq(), &maxSeqs[i]);
+      return FindLastSeq(table, topic, entry->feedids(i), entry->topicuniq(), &maxSeqs[i]);
     };
     co_return co_await Blocking(op, ask);
   };
@@ -71,6 +65,20 @@ int AskMaxSeqNums(Inode& table, StringRef topic, SkarelTopicMetaEntry* entry) {
 }
 
 }  // namespace
+
+int FindLastSeq(Inode& table, StringRef topic, int feedId, int topicUniq, int64_t* lastSeq) {
+  using Keys = SkarelKeyFormat;
+  KivClient& cluster = table.client();
+  TopicFeedStatInfo stat;
+  if (int err = cluster.SkarelTopicFeedStat(
+          table, Keys::EncodeMsgKey(topic, feedId, topicUniq, Keys::kInfinity - 1, false),
+          Keys::EncodeMsgKey(topic, feedId, topicUniq), &stat)) {
+    return PositiveCode(err);
+  }
+  if (stat.maxseq() >= Keys::kInfinity - 1) return EPROTO;
+  *lastSeq = stat.has_maxseq() ? stat.maxseq() : BeforeFirst(cluster);
+  return 0;
+}
 
 JsonRecord* SkarelClient::TopicMetaEntryToJsonRec(StringRef topicKey,
                                                   const SkarelTopicMetaEntry& entry, Arena* arena) {
@@ -87,8 +95,8 @@ int SkarelClient::JsonRecToTopicMeta(const StreamUse& stream, StringRef topic, J
            PrintableName(row->getKey()).c_str());
     return EIO;
   }
-  const int64_t beforeFirst = stream->kivClient().dbStreamsV6SupportEnabled_ ? -1 : 0;
-  entry->mutable_perfeedmaxseqnum()->Resize(entry->feedids_size(), beforeFirst);
+  entry->mutable_perfeedmaxseqnum()->Resize(entry->feedids_size(),
+                                            BeforeFirst(stream->kivClient()));
   return populateMaxSeqNum ? AskMaxSeqNums(stream->inode(), topic, entry) : 0;
 }
 

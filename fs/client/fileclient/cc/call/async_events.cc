@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/reply.h"
@@ -27,11 +28,13 @@ void Finish(ClientRpcEvent* event) {
 
 int StatusOfReply(const ClientRpcEvent& event) {
   if (event.err != 0) return 0;
-  if (event.rpcProgId != TIRNGatewayServerProgramId) {
-    return KivClient::GetRespStatus(event.rpcProgId, event.rpcProcId, event.response);
+  // Requests about tiered data are judged by a table of their own.
+  if (event.response) {
+    const std::optional<int> status =
+        StatusOf(ReplyReader::kTiering, event.rpcProgId, event.rpcProcId, *event.response);
+    if (status) return PositiveCode(*status);
   }
-  return StatusOf(ReplyReader::kTiering, event.rpcProgId, event.rpcProcId, *event.response)
-      .value_or(0);
+  return KivClient::GetRespStatus(event.rpcProgId, event.rpcProcId, event.response);
 }
 
 void LogSlow(const ClientRpcEvent& event) {

@@ -30,23 +30,24 @@ void Inode::SetAttrs(const KivClntFileAttr& attr, bool touch, uint64_t asked) {
   std::lock_guard lock(sizeLock_);
   KivClntFileAttr old = std::exchange(fattr_, attr);
   if (fattr_.name.empty()) fattr_.name = std::move(old.name);
-  AttrsChanged(old.fileSize, touch, asked);
+  AttrsChanged(old.fileSize, old.mtime, touch, asked);
 }
 
 void Inode::SetAttrsFromMsg(const AttrMsg& message, bool touch, uint64_t asked) {
   std::lock_guard lock(sizeLock_);
-  const uint64_t oldSize = fattr_.fileSize;
+  const uint64_t oldSize = fattr_.fileSize, oldMtime = fattr_.mtime;
   GetAttrFromMsg(message, &fattr_);
-  AttrsChanged(oldSize, touch, asked);
+  AttrsChanged(oldSize, oldMtime, touch, asked);
 }
 
-void Inode::AttrsChanged(uint64_t oldSize, bool touch, uint64_t asked) {
+void Inode::AttrsChanged(uint64_t oldSize, uint64_t oldMtime, bool touch, uint64_t asked) {
   fattr_.fid = primaryFid_;
   // The server doesn't know yet of what is on its way, and may not have known what has arrived
   // since it was asked.
   if (wbufCount_ > 0 || lastWritten_ > asked) {
     fattr_.fileSize = std::max(fattr_.fileSize, oldSize);
   }
+  if (tier_ && (fattr_.fileSize != oldSize || fattr_.mtime != oldMtime)) ++tier_->epoch;
   if (touch) lastTouched_ = NowSecs();
 }
 

@@ -58,7 +58,7 @@ struct WriteOptions {
 
 // What an inode tells the reads of its tiered data (tier/tier_state.h), which may outlive it.
 struct TierLink {
-  std::atomic<uint64_t> epoch = 0;  // grows when this client has changed the file's bytes
+  std::atomic<uint64_t> epoch = 0;  // grows when the client learns of a change of the bytes
   std::atomic<bool> closed = false;
 };
 
@@ -240,7 +240,7 @@ class Inode : public TableInode {
   uint64_t minSeen_ = ~uint64_t{0};
   uint32_t lastTouched_ = 0;  // when the server told them, in seconds
   std::shared_ptr<TierLink> tier_;
-  void AttrsChanged(uint64_t oldSize, bool touch, uint64_t asked);
+  void AttrsChanged(uint64_t oldSize, uint64_t oldMtime, bool touch, uint64_t asked);
   void OutdateAttrs();
 
   // ---- Writing

@@ -105,7 +105,7 @@ void AddFeedStat(const TopicFeedStatInfo& ofTablet, TopicFeedStatInfo* sum) {
   sum->set_logicalsize(sum->logicalsize() + ofTablet.logicalsize());
   const bool isFirst = !sum->has_minseq();
   if (isFirst) sum->set_minseq(ofTablet.minseq());
-  sum->set_maxseq(ofTablet.maxseq());
+  if (ofTablet.has_maxseq()) sum->set_maxseq(ofTablet.maxseq());
   TimeRange& times = *sum->mutable_timerange();
   times.set_mints(std::min(isFirst ? INT64_MAX : times.mints(), ofTablet.timerange().mints()));
   times.set_maxts(std::max(isFirst ? INT64_MIN : times.maxts(), ofTablet.timerange().maxts()));

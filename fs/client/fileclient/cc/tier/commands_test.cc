@@ -176,23 +176,29 @@ TEST_F(TierCommands, EventsReachTheGatewayOfAContainer) {
   ASSERT_EQ(client->GetTirnGatewayInfo(root.cid, &gateways, 4, /*refresh=*/true), 0);
   ASSERT_EQ(gateways.size(), 1);
 
+  using tirngateway::CGAllocStripeProc, tirngateway::CGAllocStripeResponse;
+  using tirngateway::IsVcdPresentProc, tirngateway::IsVcdPresentResponse;
+  tier.gateway(0).on<tirngateway::CGAllocStripeRequest, CGAllocStripeResponse>(
+      kGateways, CGAllocStripeProc, [](auto&...) { return ENOSPC; });
   tirngateway::IsVcdPresentRequest request;
-  tirngateway::IsVcdPresentResponse response;
   request.mutable_creds();
   RpcEventQueue queue(JudgeEventsOf(*client));
-  for (const int wrong : {0, 1}) {
+  const auto send = [&](uint16_t procedure, auto response, int64_t gateway) {
     ClientRpcEvent event;
     event.rpcProgId = kGateways;
-    event.rpcProcId = tirngateway::IsVcdPresentProc;
+    event.rpcProcId = procedure;
     event.request = &request;
     event.response = &response;
     event.fid = root;
-    event.gatewayId = gateways[0].gatewayid() + wrong;
+    event.gatewayId = gateway;
     client->SendAsyncRpcRequest(&queue, &event);
     RpcEvent* done;
-    ASSERT_EQ(queue.GetEvents(1, {&done, 1}), 1);
-    EXPECT_EQ(done->err, wrong ? ENODEV : 0);
-  }
+    return queue.GetEvents(1, {&done, 1}) == 1 ? done->err : -1;
+  };
+  const int64_t id = gateways[0].gatewayid();
+  EXPECT_EQ(send(IsVcdPresentProc, IsVcdPresentResponse(), id), 0);
+  EXPECT_EQ(send(IsVcdPresentProc, IsVcdPresentResponse(), id + 1), ENODEV);
+  EXPECT_EQ(send(CGAllocStripeProc, CGAllocStripeResponse(), id), ENOSPC);
 }
 
 TEST_F(TierCommands, AdviceWithACallback) {

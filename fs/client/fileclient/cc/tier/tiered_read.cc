@@ -266,12 +266,9 @@ Task<int> HandleEFaultError(Op& op, Inode& inode, uint64_t at, SecondaryFid* hin
   client.fidmap_->ClearEntryForOffset(inode, at);
   if (hint) *hint = {};
   inode.lastAtimeUpdateChecked_ = 0;
-  const uint64_t asked = client.itab_->changes();
   KivClntFileAttr attr;
-  const GetAttrOptions options{.forceSoftMount = true};
-  if (int err = co_await ops::DoGetAttr(op, inode.primaryFid_, &attr, options)) co_return err;
-  client.itab_->Refresh(inode.primaryFid_, {attr, asked});
-  co_return 0;
+  const GetAttrOptions options{.forceSoftMount = true, .skipCacheRead = true};
+  co_return co_await ops::GetAttr(op, inode.primaryFid_, &attr, options);
 }
 
 }  // namespace
@@ -282,6 +279,13 @@ Task<int> Tiering::ReadTiered(Op& op, Inode& inode, uint64_t startOff,
   *eof = false;
   const uint64_t wanted = SizeOf(buffers);
   if (wanted > INT_MAX) co_return -EINVAL;
+  if (op.client().isFuseClient_ && startOff + wanted > inode.fileSize()) {
+    // The daemon may know already that another client has made the file longer.
+    KivClntFileAttr attr;
+    const GetAttrOptions fromServer{.skipCacheRead = true};
+    const int err = co_await ops::GetAttr(op, inode.primaryFid_, &attr, fromServer);
+    if (err != 0) co_return -PositiveCode(err);
+  }
   for (int numTries = 1;; ++numTries) {
     const uint64_t before = done;
     int err = co_await ReadPieces(op, inode, startOff, buffers, options, &done);

@@ -265,7 +265,6 @@ TEST_P(TieredRead, NeverGivesZerosForWhatIsLostOrDescribedWrongly) {
       [](Scan& scan) { scan.mutable_clusters(0)->set_idx(kFirst - 1); },
       [](Scan& scan) { scan.mutable_clusters(0)->add_brep(); },
       [](Scan& scan) { scan.mutable_clusters(0)->mutable_brep(0)->set_compressed(true); },
-      [](Scan& scan) { scan.clear_clusters(), scan.set_hasmore(true); },
   };
   for (const auto& change : wrongScans) {
     cluster.Inject(kFileServers, FileClusterScanProc,
@@ -291,6 +290,25 @@ TEST_P(TieredRead, NeverGivesZerosForWhatIsLostOrDescribedWrongly) {
   EXPECT_BYTES(ReadCluster(2), Cluster(2));
 }
 
+TEST_P(TieredRead, AsksForTheBytesWhereAScanTellsNothingButThatThereIsMore) {
+  Offloaded();
+  using Scan = ScanFileClustersResponse;
+  cluster.Inject(kFileServers, FileClusterScanProc,
+                 Fault::Alter<Scan>([](Scan& scan, auto&) { scan.set_hasmore(true); }),
+                 cluster.kAlways);
+  const std::string hole(5000, 0);  // at the end of a run that has nothing else
+  EXPECT_BYTES(Read(GetParam(), file->inode(), kStart - 5000, 5000 + contents.size()),
+               hole + contents);
+
+  cluster.Heal();
+  file->inode().OutdateTieredTokens();
+  cluster.Inject(kFileServers, FileClusterScanProc, Fault::Alter<Scan>([](Scan& scan, auto&) {
+                   scan.clear_clusters();
+                   scan.set_hasmore(true);
+                 }));
+  EXPECT_BYTES(ReadAll(), contents);
+}
+
 TEST_P(TieredRead, SeesHolesThatThisClientPunchesAndFilesByName) {
   Offloaded();
   EXPECT_BYTES(ReadAll(), contents);
@@ -309,6 +327,20 @@ TEST_P(TieredRead, SeesHolesThatThisClientPunchesAndFilesByName) {
   EXPECT_EQ(client->ReadRPC(client->GetRootFid(), "g", 0, {&into, 1}, &eof, &opened), bytes.size());
   EXPECT_BYTES(bytes, contents);
   EXPECT_TRUE(opened);
+}
+
+TEST_P(TieredRead, SeesWhatAnotherClientAppends) {
+  Offloaded();
+  EXPECT_BYTES(ReadAll(), contents);
+  const std::shared_ptr<KivClient> other = OpenTestClient();
+  File theirs;
+  ASSERT_EQ(open(ClientLease(other), "/f", READ_WRITE_STREAM, &theirs), 0);
+  const std::string more = SomeBytes(100'000, 2);
+  ASSERT_EQ(theirs->pwrite(kStart + contents.size(), more.data(), more.size()), more.size());
+  ASSERT_EQ(theirs->flushBuffers(), 0);
+  client->isFuseClient_ = true;  // and its daemon has learnt of the new size
+  const size_t size = contents.size() + more.size();
+  EXPECT_BYTES(Read(GetParam(), file->inode(), kStart, size), contents + more);
 }
 
 TEST_P(TieredRead, ScansOnceForAllReadersOfARun) {

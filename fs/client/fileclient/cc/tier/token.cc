@@ -74,7 +74,6 @@ bool Continues(const FragRange& range, const FragRange& next) {
 
 int ClusterRun::Check(const ScanFileClustersResponse& scan, bool* hasPurged) const {
   *hasPurged = false;
-  if (scan.hasmore() && scan.clusters().empty()) return EPROTO;
   uint64_t least = next_;
   for (const ScannedCluster& cluster : scan.clusters()) {
     if (cluster.idx() < least || cluster.idx() > UINT32_MAX) return EPROTO;
@@ -116,6 +115,11 @@ int ClusterRun::Add(const ScanFileClustersResponse& scan,
     if (err == 0 && location.has_firstfrag()) err = TakeFragment(location.firstfrag(), &to);
     if (err == 0 && location.has_lastfrag()) err = TakeFragment(location.lastfrag(), &to);
     if (err != 0) return err;
+  }
+  if (scan.hasmore() && scan.clusters().empty()) {
+    // The run ends with a hole and the file goes on behind it, or else the server did not get
+    // that far. It tells these apart when it is asked for the bytes.
+    for (; next_ != end(); ++next_) clusters_[next_ - base_].kind = ClusterDesc::kLocal;
   }
   if (!scan.hasmore()) next_ = end();
   if (next_ == end()) Finish(scan);

@@ -97,20 +97,4 @@ int StoreCursor(Inode& stream, const CursorRow& row) {
   return executed[0] ? 0 : ECANCELED;
 }
 
-int FindLastSeq(Inode& stream, const SkarelTopicFeed& feed, int topicUniq, int64_t* lastSeq) {
-  const auto keyOf = [&](int64_t seq) {
-    return SkarelKeyFormat::EncodeMsgKey(feed.topicName(), feed.topicFeedID(), topicUniq, seq,
-                                         false);
-  };
-  KivClient& client = stream.client();
-  TopicFeedStatInfo stat;
-  if (int err = client.SkarelTopicFeedStat(stream, keyOf(SkarelKeyFormat::kInfinity - 1),
-                                           keyOf(SkarelKeyFormat::kInfinity), &stat)) {
-    return PositiveCode(err);
-  }
-  if (stat.maxseq() >= SkarelKeyFormat::kInfinity - 1) return EPROTO;
-  *lastSeq = stat.has_maxseq() ? stat.maxseq() : client.dbStreamsV6SupportEnabled_ ? -1 : 0;
-  return 0;
-}
-
 }  // namespace kivo::fs

@@ -37,8 +37,4 @@ struct CursorRow {
 // ECANCELED when the fence refuses it.
 [[nodiscard]] int StoreCursor(Inode& stream, const CursorRow& row);
 
-// The highest offset that the partition has given out, or one below its first.
-[[nodiscard]] int FindLastSeq(Inode& stream, const SkarelTopicFeed& feed, int topicUniq,
-                              int64_t* lastSeq);
-
 }  // namespace kivo::fs

@@ -9,9 +9,9 @@
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/skarel/cc/group/group_member.h"
 #include "fs/client/skarel/cc/listener/commit.h"
-#include "fs/client/skarel/cc/listener/cursors.h"
 #include "fs/client/skarel/cc/listener/subscriptions.h"
 #include "fs/client/skarel/cc/listener/topic_refresher.h"
+#include "fs/client/skarel/cc/topic_rows.h"
 #include "fs/common/thread.h"
 #include "fs/common/trace/trace.h"
 
@@ -212,7 +212,8 @@ int ListenerImpl::FindLastSeqNum(const SkarelTopicFeed& feed, int topicUniq, int
   StreamUse stream;
   if (int err = stream.Open(*this, feed.streamName())) return err;
   if (topicUniq == 0) return ENOENT;
-  return stream.Done(FindLastSeq(stream->inode(), feed, topicUniq, lastSeq));
+  return stream.Done(
+      FindLastSeq(stream->inode(), feed.topicName(), feed.topicFeedID(), topicUniq, lastSeq));
 }
 
 std::optional<int64_t> ListenerImpl::LastSeqNumIfConsumed(const SkarelTopicFeed& feed) {

@@ -2,6 +2,7 @@
 
 #include "fs/client/skarel/cc/listener/cursors.h"
 #include "fs/client/skarel/cc/listener/partitions.h"
+#include "fs/client/skarel/cc/topic_rows.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -29,7 +30,10 @@ int FindEnd(const ListenerImpl& listener, const FeedBuffer& feed, int64_t* end) 
   std::optional<ScopedIdentity> identity;
   int64_t last = 0;
   if (int err = listener.ActAsUser(feed.stream->kivClient(), &identity)) return err;
-  if (int err = FindLastSeq(feed.stream->inode(), *feed.name, feed.topicUniq, &last)) return err;
+  if (int err = FindLastSeq(feed.stream->inode(), feed.name->topicName(), feed.name->topicFeedID(),
+                            feed.topicUniq, &last)) {
+    return err;
+  }
   *end = last + 1;
   return 0;
 }

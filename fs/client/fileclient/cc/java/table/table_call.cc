@@ -45,9 +45,10 @@ int TableCall::Finish(int err, long slowMillis) {
   if (err == ESTALE && !table().name().empty()) file_.client->DeletePathFromCache(table().name());
   if (slowMillis != 0) {
     const TabletRef tablet = firstKey_ ? table().CachedTabletEntry(*firstKey_) : nullptr;
-    const std::string where = tablet ? " tablet " + tablet->fid.Text() : "";
-    JNI_TRACE(Err, "%s() operation for table %s with fid %s%s took %ld ms", rules_.timed,
-              table().name().c_str(), fidText().c_str(), where.c_str(), slowMillis);
+    std::string where = rules_.beforeFid ? rules_.beforeFid + fidText() : "";
+    if (tablet) where += rules_.beforeTablet + tablet->fid.Text();
+    JNI_TRACE(Err, "%s() operation for table %s%s took %ld ms", rules_.timed,
+              table().name().c_str(), where.c_str(), slowMillis);
   }
   JNI_TRACE(Debug, "-- Exit JNI %s -- table %s, error = %d", rules_.name, table().name().c_str(),
             err);

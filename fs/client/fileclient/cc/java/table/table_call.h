@@ -31,7 +31,9 @@ struct TableRules {
   int invalidTable = -EINVAL;  // for a handle that is not that of an open table
   TraceLevel invalidLevel = TraceLevel::Err;
   int flushFailed = -EIO;       // for puts that were lost unheard; 0: they are left to another call
-  const char* timed = nullptr;  // what the line about a slow call names it
+  const char* timed = nullptr;  // what the line about a slow call names it, and where
+  const char* beforeFid = " with fid ";
+  const char* beforeTablet = " tablet ";
 };
 
 class TableCall {

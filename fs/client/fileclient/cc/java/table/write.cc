@@ -9,22 +9,27 @@
 namespace kivo::fs::java {
 namespace {
 
-constexpr TableRules kPut{"PutOrDeleteRPC", EINVAL, TraceLevel::Debug, EIO, "PutOrDelete"};
+constexpr TableRules kPut{.name = "PutOrDeleteRPC",
+                          .invalidTable = EINVAL,
+                          .invalidLevel = TraceLevel::Debug,
+                          .flushFailed = EIO,
+                          .timed = "PutOrDelete",
+                          .beforeFid = nullptr};
 constexpr TableRules kFlush{"FlushPuts", EINVAL, TraceLevel::Debug, 0};
 constexpr TableRules kAppend{"AppendRPC"};
 constexpr TableRules kCheckAndPut{"CheckAndPutOrDeleteRPC"};
-constexpr TableRules kUpdateAndGet{.name = "UpdateAndGetRPC", .timed = "UpdateAndGet"};
+constexpr TableRules kUpdateAndGet{
+    .name = "UpdateAndGetRPC", .timed = "UpdateAndGet", .beforeTablet = ", tablet "};
 constexpr TableRules kIncrement{"IncrementRPC"};
 constexpr TableRules kGetBulkLoader{.name = "GetBulkLoader", .flushFailed = 0};
 constexpr TableRules kBulkAppend{"BulkLoaderAppend", EINVAL, TraceLevel::Debug, 0};
 constexpr TableRules kBulkAppendEncoded{"BulkLoaderAppendEncoded", EINVAL, TraceLevel::Debug, 0};
 constexpr TableRules kBulkClose{"BulkLoaderClose", -EINVAL, TraceLevel::Debug, 0};
 
-int MissingRow(const TableCall& call, const char* operation) {
-  JNI_TRACE(Err,
-            "%s failed for table %s, error: Mismatch in number of rows in a put request received "
-            "fid %s",
-            operation, call.table().name().c_str(), call.fidText().c_str());
+int MissingRow(const TableCall& call, const char* operation, bool isBulkLoad = false) {
+  JNI_TRACE(
+      Err, "%s failed for table %s, error: Mismatch in number of rows in a put request received%s",
+      operation, call.table().name().c_str(), isBulkLoad ? (" fid " + call.fidText()).c_str() : "");
   return EINVAL;
 }
 
@@ -244,7 +249,7 @@ int AppendEncoded(TableCall& call, BulkLoader& loader, EncodedRow object, Buffer
                   BulkLoadRow* row) {
   Env& env = call.env;
   const EncodedRowFields* of = EncodedRowFields::GetInfo(env, object);
-  if (!of) return MissingRow(call, "BulkLoaderAppendEncodedEncoded");
+  if (!of) return MissingRow(call, "BulkLoaderAppendEncodedEncoded", true);
   const jbyteArray jkey = of->key.Get(env, object);
   const std::string key = FromJava(env, jkey);
   const std::vector<uint32_t> ids = FromJava(env, of->familyIdList.Get(env, object));
@@ -444,7 +449,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoTableTools_BulkLoaderAppend, jclass, 
     BulkLoadRow row;
     for (jsize i = 0; i < count; ++i) {
       const jni::Local<KivoPut> object = ElementOf(call.env, putArray, i);
-      if (!object.get()) return MissingRow(call, "BulkLoaderAppend");
+      if (!object.get()) return MissingRow(call, "BulkLoaderAppend", true);
       KivoJniPut put;
       if (int err = put.Read(call.env, object, /*isJson=*/false, &cell)) {
         return err == E2BIG ? TooLarge(call, size_t{INT32_MAX} + 1) : err;
