@@ -3,8 +3,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/client/test_table.h"
 #include "testing/rows/document.h"
+#include "testing/seal.h"
 
 namespace kivo::fs::test {
 namespace {
@@ -17,12 +19,14 @@ enum Kind { kFull, kIncremental, kJson };
 // compressed, or in 3.
 class BulkLoad : public TableTest {
  protected:
-  BulkLoad() : TableTest({.servers = 2}) {}
+  explicit BulkLoad(const std::string& serverKey = "")
+      : TableTest({.servers = 2, .serverKey = serverKey}) {}
 
   void Begin(Kind made, const std::string& path = "/t") {
     kind = made;
     standin::Tables::Options options{.families = {"f", "g", "h"},
-                                     .splits = {KeyOf(100), KeyOf(250)}};
+                                     .splits = {KeyOf(100), KeyOf(250)},
+                                     .wireSecure = client->securityEnabled_};
     if (kind == kJson) options.families = {"default=", "g=g", "h=h"};
     options.attr.set_json(kind == kJson);
     options.attr.set_bulkload(kind != kIncremental);
@@ -229,6 +233,21 @@ TEST_F(BulkLoad, AllIsDoneForTheUserWhoBeganIt) {
        cluster.requests<WriteFileRequest>(standin::kFileServers, FileWriteMCProc)) {
     EXPECT_EQ(write.creds().uid(), 1u);
   }
+}
+
+class SecureBulkLoad : public BulkLoad {
+ protected:
+  SecureBulkLoad() : BulkLoad(standin::RandomBytes(standin::kKeySize)) {}
+};
+
+TEST_F(SecureBulkLoad, RowsOfASecureTableAreSealed) {
+  configuredLocalIO = false;
+  Begin(kFull);
+  EXPECT_EQ(Load(), 0);
+  const auto writes = cluster.requests<WriteFileRequest>(standin::kFileServers, FileWriteMCProc);
+  EXPECT_FALSE(writes.empty());
+  for (const auto& write : writes) EXPECT_TRUE(write.has_datakey());
+  ExpectLoaded();
 }
 
 }  // namespace

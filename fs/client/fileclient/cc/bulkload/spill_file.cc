@@ -77,8 +77,14 @@ int BulkLoadSpill::CreateFile() {
   }
   ++bulkLoader_.numCreates_;
   bulkLoader_.totalCreateTimeMillis_ += NowMillis() - start;
-  const int err = client.OpenFidWithParams(spillFid_, {}, {}, 0, 0, &spillInode_);
-  return err == 0 ? 0 : Failed("open dangling spill", err);
+  if (const int err = client.OpenFidWithParams(spillFid_, {}, {}, 0, 0, &spillInode_)) {
+    return Failed("open dangling spill", err);
+  }
+  // The file's own attributes are not known here, but its bytes are the table's rows.
+  const Inode& table = *bulkLoader_.table_;
+  spillInode_->encryptOnWire_ =
+      table.IsWireSecurityEnabled() || table.getWireEncryptionFromPolicies();
+  return 0;
 }
 
 int BulkLoadSpill::WriteRegions() {

@@ -123,6 +123,14 @@ TEST_P(DaemonFiles, FollowsAnotherDaemon) {
     EXPECT_EQ(Read(file, 0, 3).text, bytes);
   }
   EXPECT_EQ(Close(file), 0);
+
+  fid = Create("grows", "0123456789");
+  file = Open(fid, O_RDONLY);
+  EXPECT_EQ(Read(file, 0, 100).text.size(), 10u);
+  EXPECT_EQ(other.Write({fid.cid, fid.cinum, fid.uniq}, 10, std::string(9990, 'x')), 0);
+  EXPECT_EQ(flush_ll_secondary(fs, &fid, 10000), 0);
+  EXPECT_EQ(Read(file, 0, 100).text.size(), 100u);
+  EXPECT_EQ(Close(file), 0);
 }
 
 TEST_P(DaemonFiles, KeepsToSessionsAndPages) {

@@ -23,12 +23,17 @@ Task<int> NextEntries(Op& op, Fid directory, ReaddirOptions options, Entries* en
     return true;
   };
   options.keepsUnreachable = true;
+  InodeTab& itab = *op.client().itab_;
   for (int batch = 0; batch < kMaxEmptyBatches; ++batch) {
     entries->clear();
+    const uint64_t asked = itab.changes();
     if (int err = co_await ops::Readdir(op, directory, entries, options, eod)) co_return err;
     if (!entries->empty()) options.cookie = entries->back().offset;
     std::erase_if(*entries, isLeftOut);
-    for (auto& entry : *entries) op.client().GetFileSizeFromCache(entry.fid, &entry.fileSize);
+    for (KivClntFileAttr& entry : *entries) {
+      itab.CorrectFileSize(entry.fid, asked, &entry.fileSize);
+      if (entry.volAttr) entry.fileType = FTVolLink;  // as it was asked for
+    }
     if (*eod || !entries->empty()) co_return 0;
   }
   co_return EIO;

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "fs/client/fileclient/cc/daemon/test_daemon.h"
+#include "testing/cluster/bare_user.h"
 #include "testing/cluster/tables/tables.h"
 
 namespace kivo::fs {
@@ -114,6 +115,34 @@ TEST_P(DaemonNames, SizesIncludeBufferedWrites) {
   EXPECT_GT(capacity, 0u);
 }
 
+TEST_P(DaemonNames, ShowsSizesThatOthersGiveToOpenFilesAndVolumesAsAsked) {
+  FuseFid fid = Create("f", "12345"), found;
+  cluster.AddVolume("volume", "/d/v");
+  standin::BareUser other(&cluster);
+  const auto listed = [&](const char* name, bool showVols) {
+    std::vector<ReadDirEntry> entries(8);
+    std::vector<FuseFid> fids(8);
+    std::vector<int> aces(8);
+    readdir_resp_t resp = {};
+    resp.numEntries = 8;
+    resp.cFid = fids.data();
+    resp.hasAce = aces.data();
+    entries.resize(List(0, showVols, &entries, &resp));
+    return std::ranges::find(entries, std::string_view(name), &ReadDirEntry::filename)->stbuf;
+  };
+  EXPECT_TRUE(S_ISDIR(listed("v", false).st_mode));
+  EXPECT_TRUE(S_ISLNK(listed("v", true).st_mode));
+
+  hdfsFile file = Open(fid, O_WRONLY);
+  ASSERT_EQ(other.Write({fid.cid, fid.cinum, fid.uniq}, 5, "678"), 0);
+  EXPECT_EQ(listed("f", false).st_size, 8);
+  EXPECT_EQ(EITHER(lookup, &dir, "f", &found, &attr), 0);
+  EXPECT_EQ(attr.stbuf.st_size, 8);
+  EXPECT_EQ(Write(file, 8, "9"), 1);
+  EXPECT_EQ(listed("f", false).st_size, 9);
+  EXPECT_EQ(Close(file), 0);
+}
+
 TEST_P(DaemonNames, ListsWithinItsRoomAndPastWhatIsLeftOut) {
   for (const char* name : {"a", "b", "c", "d", "e"}) Create(name);
   // The first reply has nothing to show, the second more than was asked for.
@@ -137,17 +166,7 @@ TEST_P(DaemonNames, ListsWithinItsRoomAndPastWhatIsLeftOut) {
   resp.hasAce = aces.data();
   std::multiset<std::string> names;
   for (uint64_t cookie = 0; !resp.eod;) {
-    int count = 2, err = -1;
-    char* buf = reinterpret_cast<char*>(entries.data());
-    if (!GetParam()) {
-      readdir_ll(fs, &dir, false, false, false, &count, &err, cookie, true, buf, 0, &resp);
-    } else {
-      Start([&](auto... end) {
-        readdir_async_ll(fs, &dir, false, false, false, &count, &err, cookie, true, buf, 0, &resp,
-                         creds, end...);
-      }).get();
-    }
-    ASSERT_EQ(err, 0);
+    const int count = List(cookie, /*showVols=*/false, &entries, &resp);
     ASSERT_TRUE(count <= 2 && (count > 0 || resp.eod)) << count;
     for (int i = 0; i < count; ++i) {
       FuseFid fid;

@@ -111,6 +111,22 @@ class DaemonTest : public testing::TestWithParam<bool> {
     return got;
   }
 
+  // The next entries of "/d", with their attributes. Gives how many there are.
+  int List(uint64_t cookie, bool showVols, std::vector<ReadDirEntry>* entries,
+           readdir_resp_t* resp) {
+    int count = entries->size(), err = -1;
+    char* buf = reinterpret_cast<char*>(entries->data());
+    if (!GetParam()) {
+      readdir_ll(fs, &dir, showVols, false, false, &count, &err, cookie, true, buf, 0, resp);
+    } else {
+      Start([&](auto... end) {
+        readdir_async_ll(fs, &dir, showVols, false, false, &count, &err, cookie, true, buf, 0, resp,
+                         creds, end...);
+      }).get();
+    }
+    EXPECT_EQ(err, 0);
+    return count;
+  }
   // The names in a directory, as the servers have them.
   std::vector<std::string> Names(FuseFid directory) {
     std::vector<ReadDirEntry> entries(64);

@@ -44,9 +44,7 @@ void Inode::AttrsChanged(uint64_t oldSize, uint64_t oldMtime, bool touch, uint64
   fattr_.fid = primaryFid_;
   // The server doesn't know yet of what is on its way, and may not have known what has arrived
   // since it was asked.
-  if (wbufCount_ > 0 || lastWritten_ > asked) {
-    fattr_.fileSize = std::max(fattr_.fileSize, oldSize);
-  }
+  if (HasWrittenSince(asked)) fattr_.fileSize = std::max(fattr_.fileSize, oldSize);
   if (tier_ && (fattr_.fileSize != oldSize || fattr_.mtime != oldMtime)) ++tier_->epoch;
   if (touch) lastTouched_ = NowSecs();
 }

@@ -241,6 +241,7 @@ class Inode : public TableInode {
   uint32_t lastTouched_ = 0;  // when the server told them, in seconds
   std::shared_ptr<TierLink> tier_;
   void AttrsChanged(uint64_t oldSize, uint64_t oldMtime, bool touch, uint64_t asked);
+  bool HasWrittenSince(uint64_t asked) const { return wbufCount_ > 0 || lastWritten_ > asked; }
   void OutdateAttrs();
 
   // ---- Writing

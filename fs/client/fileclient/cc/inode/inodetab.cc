@@ -235,6 +235,17 @@ bool InodeTab::FileSizeFromCache(const Fid& fid, uint64_t* size) {
   return static_cast<bool>(inode);
 }
 
+void InodeTab::CorrectFileSize(const Fid& fid, uint64_t asked, uint64_t* size) {
+  std::shared_lock lock(itabMtx_);
+  const Inode* inode = Find(fid);
+  if (!inode) return;
+  if (inode->changed_ > asked) {
+    *size = inode->fileSize();
+  } else if (inode->HasWrittenSince(asked)) {
+    *size = std::max(*size, inode->fileSize());
+  }
+}
+
 bool InodeTab::FillFattrFromInodeCache(const Fid& fid, KivClntFileAttr* attr, bool isFuse) {
   constexpr uint32_t kFreshSecs = 2;
   std::shared_lock lock(itabMtx_);
@@ -279,7 +290,7 @@ Task<int> InodeTab::FlushBuffers(Op& op, Fid fid, uint64_t filesize) {
   if (!inode) co_return 0;
   const int err = co_await inode->FlushBuffers(op, filesize);
   inode->OutdateTieredTokens();
-  inode->incrVersion(filesize);
+  inode->incrVersion(std::min(filesize, inode->fileSize()));  // where the file ended, it may go on
   co_return err;
 }
 

@@ -146,6 +146,9 @@ class InodeTab {
 
   // The size of a file in use. False when nobody uses it.
   bool FileSizeFromCache(const Fid& fid, uint64_t* size);
+  // Sets right what a server told of a file's size, asked when changes() was `asked`, if this
+  // client has changed it since, or has yet to write some of it.
+  void CorrectFileSize(const Fid& fid, uint64_t asked, uint64_t* size);
 
   // Copies the attributes if they are good enough still: those of a table always are, others for 2
   // seconds, and longer as long as somebody uses the file and the client serves no FUSE mount.

@@ -101,8 +101,7 @@ Task<int> LookUp(Op& op, std::string_view path, Fid* fid, bool isKnown, KivClntF
     co_return err;
   }
   if (attr && options.attrFromCache && !walk->askedServer()) *options.attrFromCache = true;
-  if (walk->found().valid && !client.isFuseClient_)
-    client.itab_->Refresh(*fid, {walk->found(), asked});
+  if (walk->found().valid) client.itab_->Refresh(*fid, {walk->found(), asked});
   if (IsWholePath(options)) {
     client.fidCache_->CreateFidCacheEntry(path, {*fid, op.uid(), walk->learnt(), walk->names()});
   }

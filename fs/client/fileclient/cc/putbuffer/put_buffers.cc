@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/putbuffer/put_buffers.h"
 
-#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/putbuffer/table_writer.h"
 #include "fs/client/fileclient/cc/table/table_settings.h"
@@ -27,9 +26,8 @@ void PutBuffers::PeriodicFlusher() {
     std::lock_guard lock(availMtx_);
     for (Inode* table : writing_) tables.push_back(InodeRef::Of(*table));
   }
-  const uint32_t due =
-      client().closeInProgress ? UINT32_MAX : NowSecs() - PUT_BUFFER_PERIODIC_FLUSH_INTERVAL();
-  for (const InodeRef& table : tables) TableWriter::Of(*table).SealMadeUntil(due);
+  const uint32_t interval = client().closeInProgress ? 0 : PUT_BUFFER_PERIODIC_FLUSH_INTERVAL();
+  for (const InodeRef& table : tables) TableWriter::Of(*table).SealOlderThan(interval);
 }
 
 void PutBuffers::PutBufferMade(Inode& table) {

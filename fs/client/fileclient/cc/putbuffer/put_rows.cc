@@ -94,7 +94,7 @@ int TableInode::FlushSpecificPutBuffers(PutBufferList* pbufs, bool shouldBlock) 
 }
 
 void TableInode::FlushPutBuffersNoWait() {
-  if (TableWriter* writer = TableWriter::IfBusy(*this)) writer->SealMadeUntil(UINT32_MAX);
+  if (TableWriter* writer = TableWriter::IfBusy(*this)) writer->SealAll();
 }
 
 }  // namespace kivo::fs

@@ -81,9 +81,11 @@ TEST_F(PutTest, ABufferIsSentWhenItIsFullOrOld) {
     ASSERT_EQ(table->FlushSpecificPutBuffers(&used, true), 0);
   }
 
-  ASSERT_EQ(Put(*table, "late", "1"), 0);
-  clock.Advance(3s);
-  EXPECT_TRUE(Eventually([&] { return Stored("late") == "1"; }));
+  for (const auto& [value, passed] : {std::pair("1", 3s), {"2", -3600s}}) {  // somebody set it back
+    ASSERT_EQ(Put(*table, "late", value), 0);
+    clock.Advance(passed);
+    EXPECT_TRUE(Eventually([&] { return Stored("late") == value; }));
+  }
 }
 
 TEST_F(PutTest, RepeatsOnlyTheRowsThatWereRefused) {

@@ -325,8 +325,10 @@ PutBufferList TableWriter::SealStream(uint64_t streamId) {
   return SealChosen([&](const DbClntPutBuffer& buffer) { return HasStream(buffer, streamId); });
 }
 
-void TableWriter::SealMadeUntil(uint32_t ctime) {
-  SealChosen([&](const DbClntPutBuffer& buffer) { return buffer.ctime <= ctime; });
+void TableWriter::SealOlderThan(uint32_t seconds) {
+  const uint32_t now = NowSecs();
+  // Also when the clock has gone back: the difference is then a huge one.
+  SealChosen([&](const DbClntPutBuffer& buffer) { return now - buffer.ctime >= seconds; });
 }
 
 void TableWriter::Seal(const PutBufferList& buffers) {

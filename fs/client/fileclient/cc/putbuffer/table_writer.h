@@ -38,7 +38,7 @@ class TableWriter {
   PutBufferList SealRange(StringRef key);
   PutBufferList SealStream(uint64_t streamId);
   void Seal(const PutBufferList& buffers);
-  void SealMadeUntil(uint32_t ctime);
+  void SealOlderThan(uint32_t seconds);
 
   // Returns 0 when all are done, and their first error in *firstError; or EDEADLK.
   Task<int> WaitFor(Op& op, const PutBufferList& buffers, int* firstError);

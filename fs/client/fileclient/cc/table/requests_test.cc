@@ -228,7 +228,10 @@ TEST_F(SecureTableTest, RowsAreSealedWhereTheTableAsksForIt) {
   TableAttr byPolicy;
   byPolicy.set_wiresecurityenabledfrompolicies(true);
   Open({}, "/policy");
-  tables.ChangeSchema(fid, [&](standin::Schema& schema) { schema.attr = byPolicy; });
+  tables.ChangeSchema(fid, [&](standin::Schema& schema) {
+    schema.attr = byPolicy;
+    --schema.version;  // nobody has changed the table itself
+  });
   cluster.Inject(kTableServers, PutProc, Fault::Status(EILSEQ));
   Fill(1);
   EXPECT_TRUE(Requests<PutRequest>(PutProc).back().has_putkey());

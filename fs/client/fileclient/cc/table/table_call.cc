@@ -10,7 +10,9 @@
 #include "fs/client/fileclient/cc/namespace/ops.h"
 #include "fs/client/fileclient/cc/table/reroute.h"
 #include "fs/client/fileclient/cc/table/row_data.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/common/errors.h"
+#include "fs/proto/dbserver.pb.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace kivo::fs {
@@ -46,7 +48,7 @@ void LogSlow(const TableProc& proc, const Fid& fid, const RowData* data, const R
 }
 
 // A table's attributes never expire, so only a refusal tells that it has become wire-secure: by an
-// attribute of the file, or by a policy, which the schema knows of.
+// attribute of the file, or by a policy, whose change gives the schema no new version.
 Task<int> LearnWireSecurity(Op& op, Inode& table) {
   KTRACE(Client, Debug,
          "Possibly rejecting plainText request when wireSecurity is enabled for table %s",
@@ -55,7 +57,12 @@ Task<int> LearnWireSecurity(Op& op, Inode& table) {
   const GetAttrOptions anew{.skipCacheRead = true};
   if (int err = co_await ops::GetAttr(op, table.primaryFid_, &attr, anew)) co_return err;
   if (table.IsWireSecurityEnabled()) co_return 0;
-  co_return co_await ops::UpdateSchema(op, table);
+  GetTableSchemaResponse told;
+  if (int err = co_await ops::GetTableAttr(op, table.primaryFid_, false, false, &told)) {
+    co_return err;
+  }
+  if (told.has_attr()) table.setTableAttr(told.attr());
+  co_return 0;
 }
 
 }  // namespace

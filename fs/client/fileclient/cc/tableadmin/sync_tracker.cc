@@ -71,6 +71,8 @@ class SyncTrackerQueue {
   }
 
   void PeriodicTracker() {
+    constexpr uint64_t kLongestPause =
+        milliseconds(TabletSyncStateTracker::MAX_PERIODIC_TRACKER_WAIT_INTERVAL).count();
     std::unique_lock lock(mutex_);
     while (true) {
       changed_.wait(lock, [&] { return stopped_ || !waiting_.empty(); });
@@ -78,7 +80,8 @@ class SyncTrackerQueue {
       const uint64_t now = NowMillis();
       const uint64_t due = waiting_.begin()->first;
       Tracker tracker;
-      if (due <= now) {
+      // No pause is longer than that, unless the clock has gone back.
+      if (due <= now || due - now > kLongestPause) {
         tracker = std::move(waiting_.extract(waiting_.begin()).mapped());
         ++checks_;
         changed_.notify_all();

@@ -56,7 +56,9 @@ bool KivoCKeyValue::DeletesFamily(char type) const {
 }
 
 int KivoCKeyValue::readKeyValue(RowColEncoder* encoder, DBTimeRange* range, char type) const {
-  if (range && !isLatestTimeStamp(ts)) range->Add(ts);
+  // Without a time of its own the cell gets one from the server, which nobody can tell now.
+  if (range)
+    range->Union(isLatestTimeStamp(ts) ? DBTimeRange{INT64_MIN, INT64_MAX} : DBTimeRange{ts, ts});
   if (!IsPut(type) && !MayDeleteVersions(type) && type != TYPE_DELETE_COLUMNS_ASYNC) return 0;
   const int err = IsPut(type) ? WritePut(*this, encoder) : WriteDelete(*this, encoder, type);
   if (err == 0) return 0;

@@ -81,6 +81,12 @@ TEST(Cells, ComeBackSortedByFamilyQualifierAndNewestFirst) {
   EXPECT_EQ(brow.famInfos[0].timeRange, (DBTimeRange{3, 9}));
   EXPECT_EQ(brow.famInfos[1].len, crow.families(1).length());
 
+  // A cell without a time may get any, whatever those beside it have.
+  ASSERT_EQ(put.addCell("2", "b", "v", INT64_MAX), 0);
+  BulkLoadRow untimed;
+  ASSERT_NE(Encode(put, nullptr, &untimed), "failed");
+  EXPECT_EQ(untimed.famInfos[1].timeRange, (DBTimeRange{INT64_MIN, INT64_MAX}));
+
   crow.set_payloadlength(bytes.size() - 1);
   EXPECT_EQ(row.extractResult(bytes.data(), &crow), -EINVAL);
   EXPECT_EQ(row.getNumFam(), 1);
