@@ -1,6 +1,7 @@
 // References to Java objects that let go by themselves.
 #pragma once
 
+#include <optional>
 #include <utility>
 
 #include "fs/jni/env.h"
@@ -74,6 +75,25 @@ class LocalFrame {
  private:
   Env& env_;
   bool isOpen_;
+};
+
+// The frames of a loop over many objects. A frame for each, or the end of each single reference,
+// would take a tenth of the time or more.
+class LoopFrames {
+ public:
+  LoopFrames(Env& env, int refsOfRound) : env_(env), refsOfRound_(refsOfRound) {}
+
+  // Begins the next round. The references of the last one may end.
+  void Next() {
+    constexpr int kRounds = 64;
+    if (round_++ % kRounds == 0) frame_.emplace(env_, kRounds * refsOfRound_);
+  }
+
+ private:
+  Env& env_;
+  const int refsOfRound_;
+  int round_ = 0;
+  std::optional<LocalFrame> frame_;
 };
 
 }  // namespace kivo::fs::jni

@@ -191,6 +191,24 @@ TEST_F(RpcCall, TenThousandInFlight) {
   }
 }
 
+// They send in the place of the RPC thread, look for their replies or sleep, and wake each other.
+TEST_F(RpcCall, ManyThreadsWaitAtOnce) {
+  RpcBinding* server = BindingTo(StartModule(1));
+  for (int callers : {1, 2, 16}) {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < callers; i++) {
+      threads.emplace_back([=] {
+        AuthenticationReq request, reply;
+        for (int call = 1; call <= 1000; call++) {
+          request.set_challenge(i * 1000 + call);
+          ASSERT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request, &reply), 0);
+          ASSERT_EQ(reply.challenge(), request.challenge());
+        }
+      });
+    }
+  }
+}
+
 TEST_F(RpcCall, FromADispatcherQueue) {
   RpcBinding* server = BindingTo(StartModule(1));
   GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_FS);

@@ -261,8 +261,8 @@ int32_t streams_consumer_get_offsets_for_times(streams_consumer_t consumer,
 
 int32_t streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer,
                                                    bool* is_part_of_group);
-/* An entry for each topic of a group, or for null of all groups. Each list that is given ends with
- * streams_assign_info_destroy_all. */
+/* An entry for each topic of a group, or for null of all groups. After an error the list has those
+ * found before, or is null. Each that is given ends with streams_assign_info_destroy_all. */
 int32_t streams_consumer_list_groups(streams_consumer_t consumer, const char* stream_name,
                                      const char* group_name, int timeout_ms, uint32_t* num_groups,
                                      uint32_t* assignmentSize, streams_assign_list_t* assignVector);

@@ -82,6 +82,11 @@ TEST_F(JavaStreams, ACallbackEndsWhereTheProducerOrTheCodeChanges) {
   Java("Streams.oneRefusedRow", EINVAL);
 }
 
+TEST_F(JavaStreams, AThrowingRebalanceCostsNoMessage) {
+  streams.Append({stream, "t", 0}, {{.value = "v"}});
+  Java("Streams.throwWhenAssigned");
+}
+
 TEST_F(JavaStreams, TellsTheFeedsOfATablet) {
   streams.Append({stream, "t", 0}, {{.value = "v"}});
   const Fid tablet = cluster.tables().TabletsOf(stream).back().fid;

@@ -300,6 +300,16 @@ class Streams extends Checks {
     return List.of(new WeakReference<>(producer), new WeakReference<>(stored), new WeakReference<>(events));
   }
 
+  static void throwWhenAssigned() {
+    long listener = open("g", null);
+    equal(0, consumer.SubscribeTopics(listener, TOPIC, new Events() {
+      public void onPartitionsAssigned(NativeData feeds) { throw new IllegalStateException(); }
+    }));
+    thrown(IllegalStateException.class, () -> consumer.Poll(listener, 60000, new NativeData()));
+    eventually(() -> poll(listener, new HashMap<>()) == 1);
+    consumer.CloseListener(listener, 60000);
+  }
+
   static void commitAndClose() {
     Events late = new Events();
     long listener = open("g", null);

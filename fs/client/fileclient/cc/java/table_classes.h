@@ -1,5 +1,6 @@
 // The requests and results of tables, as Java keeps them. Each table is that of the object that
-// comes: PutFieldsInfo::GetInfo(env, put).
+// comes: GetFieldsInfo::GetInfo(env, get). Puts, cells and results come in great numbers, and are
+// of the class that the declarations name: PutFieldsInfo::GetInfo(env).
 #pragma once
 
 #include "fs/client/fileclient/cc/java/classes.h"

@@ -66,7 +66,7 @@ bool Scanner::ProcessRows(const Wanted& wanted) {
   if (!HasMoreRows()) return false;
   const size_t count =
       std::min<size_t>(std::max(wanted.numRows, 0), binfo_->rows.size() - rowIterator_);
-  std::copy_n(&binfo_->rows[rowIterator_], count, wanted.srows);
+  if (wanted.srows) std::copy_n(&binfo_->rows[rowIterator_], count, wanted.srows);
   rowIterator_ += count;
   *wanted.retRows = static_cast<int>(count);
   return true;
@@ -124,6 +124,14 @@ int Scanner::Next(int numRows, ScannedRow* srows, int* retRows, RetiredBuffers* 
   if (!inode_) return EBADF;
   Op op(inode_->client(), &creds_);
   return op.Wait(ReadRows(op, wanted));
+}
+
+int Scanner::Next(int numRows, std::span<const ScannedRow>* rows) {
+  int count;
+  const int err = Next(numRows, nullptr, &count);
+  *rows = {};
+  if (count > 0) *rows = {&binfo_->rows[rowIterator_ - count], static_cast<size_t>(count)};
+  return err;
 }
 
 void Scanner::Next(int numRows, ScannedRow* srows, int* retRows, RetiredBuffers* toBeDeleted,

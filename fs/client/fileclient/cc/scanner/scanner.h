@@ -60,6 +60,8 @@ class Scanner {
   //   or another of TableClient
   [[nodiscard]] int Next(int numRows, ScannedRow* srows, int* retRows,
                          RetiredBuffers* toBeDeleted = nullptr);
+  // The same, but lends the rows.
+  [[nodiscard]] int Next(int numRows, std::span<const ScannedRow>* rows);
   // The same without waiting, one call at a time. The callback may come before this returns, else
   // on a queue: the caller's, if he is on one. It may call this again, or close the scanner.
   void Next(int numRows, ScannedRow* srows, int* retRows, RetiredBuffers* toBeDeleted,
@@ -129,7 +131,7 @@ class Scanner {
   using Lock = std::unique_lock<std::mutex>;
   struct Wanted {
     int numRows;
-    ScannedRow* srows;
+    ScannedRow* srows;  // null: they are only counted
     int* retRows;
     RetiredBuffers* toBeDeleted;
     bool isAsync;

@@ -41,12 +41,12 @@ int DecodeRow(ApiCommonResult& result, const ScannedRow& row, ParsedRow& scratch
   }
 }
 
-int DecodeRows(ClientScanWA& wa) {
+int DecodeRows(ClientScanWA& wa, std::span<const ScannedRow> rows) {
   const Inode& table = *wa.scanner->inode();
   const bool isJson = table.json();
   const SlowTimer timer;
   for (int i = 0; i < *wa.retRows; ++i) {
-    const int err = DecodeRow(*wa.kivoResults[i], wa.rowdata[i], wa.parsedRow, isJson);
+    const int err = DecodeRow(*wa.kivoResults[i], rows[i], wa.parsedRow, isJson);
     if (err == 0) continue;
     KTRACE(ApiCommon, Err, "Decoder failed for table %s, row # %d", table.name().c_str(), i);
     *wa.retRows = i;
@@ -60,23 +60,22 @@ int DecodeRows(ClientScanWA& wa) {
   return 0;
 }
 
-// Returns how many rows to ask for.
-int BeginBatch(ClientScanWA& wa, std::span<ApiCommonResult* const> results, Scanner& scanner,
-               int* retRows) {
+void BeginBatch(ClientScanWA& wa, std::span<ApiCommonResult* const> results, Scanner& scanner,
+                int* retRows) {
   wa.decodeFailed = false;
   wa.kivoResults = results;
   wa.scanner = &scanner;
   wa.retRows = retRows;
   *retRows = 0;
-  if (wa.rowdata.size() < results.size()) wa.rowdata.resize(results.size());
-  return static_cast<int>(results.size());
 }
 
-int EndBatch(ClientScanWA& wa, int err) { return err != 0 ? FetchFailed(wa, err) : DecodeRows(wa); }
+int EndBatch(ClientScanWA& wa, int err, std::span<const ScannedRow> rows) {
+  return err != 0 ? FetchFailed(wa, err) : DecodeRows(wa, rows);
+}
 
 void apiCommonScanNextCB(void* arg, int err) {
   ClientScanWA& wa = *static_cast<ClientScanWA*>(arg);
-  wa.cb(wa.cbarg, EndBatch(wa, err));
+  wa.cb(wa.cbarg, EndBatch(wa, err, wa.rowdata));
 }
 
 }  // namespace
@@ -109,16 +108,21 @@ std::unique_ptr<Scanner> apiCommonGetScanner(ApiCommonScan* scan, Inode& table, 
 int apiCommonScanNext(std::span<ApiCommonResult* const> kivoResults, Scanner& scanner,
                       int* retRows) {
   ClientScanWA wa;
-  const int numRows = BeginBatch(wa, kivoResults, scanner, retRows);
-  return EndBatch(wa, scanner.Next(numRows, wa.rowdata.data(), retRows));
+  BeginBatch(wa, kivoResults, scanner, retRows);
+  std::span<const ScannedRow> rows;
+  const int err = scanner.Next(static_cast<int>(kivoResults.size()), &rows);
+  *retRows = static_cast<int>(rows.size());
+  return EndBatch(wa, err, rows);
 }
 
 void apiCommonAsyncScan(std::span<ApiCommonResult* const> kivoResults, Scanner& scanner,
                         int* retRows, CallbackFunc cb, void* cbarg, ClientScanWA* wa) {
-  const int numRows = BeginBatch(*wa, kivoResults, scanner, retRows);
+  BeginBatch(*wa, kivoResults, scanner, retRows);
+  wa->rowdata.resize(std::max(wa->rowdata.size(), kivoResults.size()));
   wa->cb = cb;
   wa->cbarg = cbarg;
-  scanner.Next(numRows, wa->rowdata.data(), retRows, nullptr, &apiCommonScanNextCB, wa);
+  scanner.Next(static_cast<int>(kivoResults.size()), wa->rowdata.data(), retRows, nullptr,
+               &apiCommonScanNextCB, wa);
 }
 
 }  // namespace kivo::fs

@@ -275,6 +275,15 @@ TEST_F(ApiTest, ListsWhatItsGroupReads) {
   EXPECT_EQ(streams_assign_info_destroy(list, 0), 0);
   EXPECT_EQ(streams_assign_info_get_error(list, 0, &size), EINVAL);
   EXPECT_EQ(streams_assign_info_destroy_all(list), 0);
+
+  // What was found before an error comes with it.
+  cluster.Inject(kTableServers, ScanProc,
+                 Fault::Alter<ScanResponse>([](auto& reply, auto&) { reply.set_nextkey("\3az"); }));
+  cluster.Inject(kTableServers, ScanProc, Fault::Status(EACCES));
+  EXPECT_EQ(streams_consumer_list_groups(consumer, "/s", nullptr, 60'000, &groups, &count, &list),
+            EACCES);
+  EXPECT_TRUE(groups == 1 && count == 1);
+  EXPECT_EQ(streams_assign_info_destroy_all(list), 0);
   EXPECT_EQ(streams_consumer_unsubscribe(consumer), 0);
 }
 

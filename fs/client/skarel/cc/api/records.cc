@@ -180,13 +180,13 @@ KIVO_EXPORT int32_t streams_consumer_list_groups(streams_consumer_t consumer,
     std::vector<AssignInfo> found;
     const int err = listener->GetConsumerGroupListFromStream(stream_name, group_name, timeout_ms,
                                                              &groups, &found);
-    if (err != 0) return err;
+    if (err != 0 && found.empty()) return err;
     auto list = std::make_unique<GroupList>();
     for (AssignInfo& info : found) list->push_back(std::make_unique<GroupEntry>(std::move(info)));
     *num_groups = groups;
     *assignmentSize = list->size();
     *assignVector = list.release();
-    return 0;
+    return err;
   });
 }
 

@@ -62,6 +62,8 @@ NativeFrame::~NativeFrame() {
   if (thrown_.get()) env.Use(&JNIEnv::Throw, thrown_.get());
 }
 
+void NativeFrame::OnThrow(std::function<void()> then) { innermost->onThrow_ = std::move(then); }
+
 void NativeFrame::CallBack(const std::function<void(Env&)>& call) {
   JNIEnv* jniEnv = jni::GetJniEnv();
   if (!jniEnv || (innermost && innermost->env.failed())) {
@@ -81,6 +83,7 @@ void NativeFrame::CallBack(const std::function<void(Env&)>& call) {
   if (innermost && !innermost->thrown_.get()) {
     innermost->thrown_ = jni::Global<jthrowable>(env, thrown);
     env.Forgive();
+    if (innermost->onThrow_) innermost->onThrow_();
   } else {
     KTRACE(StreamsClient, Err, "A Java callback has thrown an exception, which is dropped");
   }

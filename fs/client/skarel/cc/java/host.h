@@ -24,11 +24,16 @@ class NativeFrame {
   // native will throw is logged.
   static void CallBack(const std::function<void(Env&)>& call);
 
+  // Has this thread's native hear at once of the exception that it will throw. Java gets that in
+  // the place of a result, so it must not take anything from then on.
+  static void OnThrow(std::function<void()> then);
+
   Env env;
 
  private:
   NativeFrame* const outer_;
   jni::Global<jthrowable> thrown_;
+  std::function<void()> onThrow_;
 };
 
 // The whole of a native.

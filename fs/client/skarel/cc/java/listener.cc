@@ -289,6 +289,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniListener_Poll, jobject, jlong cl
     if (!nativeresult) return Refuse("NativeResult to be used for resultset is not valid");
     if (timeout < 0) return Refuse("Timout for Listener::Poll cannot be -ve");
     ListenerResultSet set(listener.config());
+    NativeFrame::OnThrow([&] { set.SetFull(); });
     const int err = listener.Poll(&set, timeout);
     const ListenerResultSet::JniArrays arrays = set.EncodeJniResultSet();
     setListenerNativeData(env, nativeresult, arrays.longData,

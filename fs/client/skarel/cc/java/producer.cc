@@ -160,7 +160,7 @@ void ProducerRecordJNI::DoCallbacks(std::span<const BatchResult> results, int pa
   Answers answers(partition);
   for (const BatchResult& result : results) {
     uint64_t offset = result.firstOffset;
-    for (const RecordCallbackCtx* link = result.batch->records(); link; link = link->next_) {
+    for (const RecordCallbackCtx* link : result.batch->records()) {
       const auto* record = static_cast<const ProducerRecordJNI*>(link->record_);
       int64_t time = record->timestamp();
       if (time == kSkarelNoTimestamp) time = result.batch->maxTimestamp();
@@ -176,12 +176,11 @@ SkarelProducer* ProducerOf(jlong clntPtr) { return reinterpret_cast<SkarelProduc
 bool Offer(SkarelProducer& producer, std::span<ProducerRecordJNI> records) {
   // Another thread may close him meanwhile. He then refuses the rest, and is freed after that.
   const Gate::Pass keepsProducer(producer.flushBuffers());
-  TopicRef lastTopic;
   bool refusedAny = false;
   for (size_t i = 0; i < records.size(); ++i) {
     int err = EINVAL;
     try {
-      if (keepsProducer) err = producer.Send(&records[i], nullptr, nullptr, true, &lastTopic);
+      if (keepsProducer) err = producer.Send(&records[i], nullptr, nullptr);
     } catch (const std::bad_alloc&) {
       err = ENOMEM;
     }

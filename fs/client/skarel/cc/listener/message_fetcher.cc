@@ -289,6 +289,10 @@ void MessageFetcher::ApplyNotices(const FetcherWorkItem& call) {
   for (const auto& notice : call.response.activetoinactivefeeds()) {
     ForEachNamed(notice, [&](FeedBuffer& feed) {
       if (feed.state != State::kActive && feed.state != State::kResting) return;
+      KTRACE(StreamsListener, Info,
+             "NotifyInactive %s binding %p helper %d activatedSeq %lu prevNSeq %lu",
+             Describe(feed).c_str(), call.binding, !call.request.isnotificationrpc(),
+             feed.activatedAtSeq, call.filledAtSeq);
       if (feed.fetcher != this || !feed.reachedEnd || !LeftSinceActivation(call, feed)) return;
       KTRACE(StreamsListener, Info, "Deactivating Feed %s", Describe(feed).c_str());
       partitions_.File(feed, State::kParked);
@@ -296,6 +300,10 @@ void MessageFetcher::ApplyNotices(const FetcherWorkItem& call) {
   }
   for (const auto& notice : call.response.inactivetoactivefeeds()) {
     ForEachNamed(notice, [&](FeedBuffer& feed) {
+      KTRACE(StreamsListener, Info,
+             "NotifyActive %s binding %p helper %d listType %d activatedSeq %lu",
+             Describe(feed).c_str(), call.binding, !call.request.isnotificationrpc(),
+             static_cast<int>(feed.state), feed.activatedAtSeq);
       partitions_.Activate(feed);
       KTRACE(StreamsListener, Info, "Activating Feed %s to binding %p with seq %lu",
              Describe(feed).c_str(), call.binding, feed.activatedAtSeq);

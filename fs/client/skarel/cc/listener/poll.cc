@@ -172,9 +172,9 @@ int Partitions::Poll(ListenerResultSet* resultSet, uint64_t timeoutMs) {
                               firstPollPending_.exchange(false) && timeoutMs == 0;
   std::optional<Deadline> began;  // when it first had to wait
   while (true) {
-    // No partition changes hands while the caller has yet to see its messages.
-    if (group.HasWorkForPoll() && !resultSet->empty()) return 0;
     while (group.HasWorkForPoll()) {
+      // No partition changes hands while the caller has yet to see its messages.
+      if (!resultSet->empty()) return 0;
       if (std::lock_guard lock(listenerMtx_); wakeup_ || listener_.closing()) break;
       if (!began) began = steady_clock::now();
       if (!group.RunWorkItem()) break;

@@ -125,6 +125,7 @@ class ListenerResultSet {
   // ENOSPC when it does not fit: into the partition's share, or into the set, which is full() then.
   // The first message is not refused for its size.
   [[nodiscard]] int AddMessage(ListenerResultSetFeed* entry, const FetchedMessage& message);
+  void SetFull() { exceededMaxBufSize_ = true; }  // ends the poll that fills it
   bool full() const { return exceededMaxBufSize_ || HasExceededFetchMaxMsgs(); }
   bool HasExceededFetchMaxMsgs() const {
     return fetchMaxMsgs_ != -1 && totalMsgCount_ >= fetchMaxMsgs_;

@@ -1,6 +1,7 @@
 #include "fs/client/skarel/cc/producer/batch.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace kivo::fs {
 
@@ -22,13 +23,19 @@ bool ProducerRecordBatch::AddRecordToBatch(NewRecord* record) {
     minTimestamp_ = IsTimestampSet() ? std::min(minTimestamp_, time) : time;
     maxTimestamp_ = std::max({maxTimestamp_, time, kEarliestRowTime});
   }
-  record->link->next_ = nullptr;
-  (recordsEnd_ ? recordsEnd_->next_ : records_) = record->link;
-  recordsEnd_ = record->link;
+  record->answer.previous_ = std::exchange(lastRecord_, record->link);
+  *record->link = record->answer;
   bytes_ += record->bytes;
   BufferPool::TransferRecordClaimToBatch(&record->claim, &claim_);
   canBeFlushed_ = ++numRecords_ >= kSkarelBatchSizeMessages || bytes_ >= kFullBytes;
   return true;
+}
+
+std::vector<RecordCallbackCtx*> ProducerRecordBatch::records() const {
+  std::vector<RecordCallbackCtx*> all(numRecords_);
+  RecordCallbackCtx* link = lastRecord_;
+  for (size_t i = all.size(); i-- > 0; link = link->previous_) all[i] = link;
+  return all;
 }
 
 }  // namespace kivo::fs

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "fs/client/skarel/cc/producer/buffer_pool.h"
 #include "fs/client/skarel/cc/producer/record.h"
@@ -11,7 +12,8 @@ namespace kivo::fs {
 
 // A record on its way into a batch.
 struct NewRecord {
-  RecordCallbackCtx* link = nullptr;
+  RecordCallbackCtx* link = nullptr;  // to be written once a batch takes it
+  RecordCallbackCtx answer = {};      // what to write there
   int64_t timestamp = kSkarelNoTimestamp;
   uint64_t bytes = 0;          // of its key, value and headers
   BufferPoolClaim claim = {};  // less than that for a very big one
@@ -31,7 +33,7 @@ class ProducerRecordBatch {
   bool NeedToFlush() const { return canBeFlushed_; }
 
   int64_t seqnum() const { return seqnum_; }
-  RecordCallbackCtx* records() const { return records_; }
+  std::vector<RecordCallbackCtx*> records() const;
   int numRecords() const { return numRecords_; }
   uint64_t size() const { return claim_.GetClaimSz(); }
   uint64_t bytes() const { return bytes_; }
@@ -48,9 +50,10 @@ class ProducerRecordBatch {
  private:
   bool TemporallyClose(int64_t timestamp) const;
 
-  const int64_t seqnum_;
-  RecordCallbackCtx* records_ = nullptr;
-  RecordCallbackCtx* recordsEnd_ = nullptr;
+  int64_t seqnum_;
+  // Each leads to the one before it: so to add one touches no other, which may have left the
+  // processor's cache.
+  RecordCallbackCtx* lastRecord_ = nullptr;
   int numRecords_ = 0;
   bool canBeFlushed_ = false;
   SkarelTimestampType timestampType_ = CreateTime;

@@ -3,26 +3,25 @@
 namespace kivo::fs {
 
 bool BatchQueue::AddToLastBatch(NewRecord* record) {
-  const uint64_t size = record->claim.GetClaimSz();
-  if (waiting_.empty() || !waiting_.back()->AddRecordToBatch(record)) return false;
-  flushPendingSize_ += size;
-  totalSize_ += size;
-  return true;
+  return last_ && last_->AddRecordToBatch(record);
 }
 
 void BatchQueue::AddToNewBatch(NewRecord* record) {
-  waiting_.push_back(std::make_unique<ProducerRecordBatch>(++numTotalBatches_));
+  if (last_) {
+    fullSize_ += last_->size();
+    full_.push_back(std::move(*last_));
+  }
+  last_.emplace(++numTotalBatches_);
   AddToLastBatch(record);
 }
 
 bool BatchQueue::IsDoneUpTo(int64_t mark) const {
-  return (waiting_.empty() || waiting_.front()->seqnum() > mark) &&
-         (inFlight_.empty() || inFlight_.begin()->first > mark);
+  return numTaken_ >= mark && (inFlight_.empty() || inFlight_.begin()->first > mark);
 }
 
 // How many batches the next run may have. The row numbered 0 travels alone, and nothing beside it.
 int64_t BatchQueue::Room() const {
-  if (!inFlight_.empty() && !allowMultipleFlushBuffers_) return 0;
+  if (!allowMultipleFlushBuffers_ && !inFlight_.empty()) return 0;
   if (!isIdempotent_) return INT64_MAX;
   if (inFlight_.empty()) return producerId_ ? windowSize_ : 1;
   const int64_t oldest = inFlight_.begin()->second;
@@ -31,28 +30,29 @@ int64_t BatchQueue::Room() const {
 
 std::optional<BatchRun> BatchQueue::TakeRun(bool force) {
   if (!IsElligibleForFlush()) return {};
-  const ProducerRecordBatch& last = *waiting_.back();
-  const uint64_t ready = flushPendingSize_ - (last.NeedToFlush() ? 0 : last.size());
-  if (!force && waiting_.front()->seqnum() > mark_ && ready < kPutBytes) return {};
+  const uint64_t ready = fullSize_ + (last_->NeedToFlush() ? last_->size() : 0);
+  if (!force && mark_ <= numTaken_ && ready < kPutBytes) return {};
 
   BatchRun run;
-  run.firstBatch = waiting_.front()->seqnum();
+  run.firstBatch = numTaken_ + 1;
   run.firstSeqNum = nextSeqNum_;
   run.producerId = producerId_;
   if (run.firstBatch <= failUpTo_) run.err = failWith_;
   const size_t room = run.err != 0 ? failUpTo_ - run.firstBatch + 1 : Room();
-  for (uint64_t bytes = 0; !waiting_.empty() && run.batches.size() < room && bytes < kPutBytes;) {
-    const ProducerRecordBatch& next = *waiting_.front();
+  for (uint64_t bytes = 0; last_ && run.batches.size() < room && bytes < kPutBytes;) {
+    ProducerRecordBatch& next = First();
     const bool isWanted =
         next.NeedToFlush() || next.seqnum() <= mark_ || (force && run.batches.size() <= 1);
     constexpr uint64_t kHuge = 1 << 30;  // may be too much for any request, and fails alone then
     if (!isWanted || (next.bytes() > kHuge && !run.batches.empty())) break;
     bytes += next.bytes();
     run.size += next.size();
-    run.batches.push_back(std::move(waiting_.front()));
-    waiting_.pop_front();
+    if (!full_.empty()) fullSize_ -= next.size();
+    run.batches.push_back(std::move(next));
+    RemoveFirst();
   }
-  flushPendingSize_ -= run.size;
+  numTaken_ += run.batches.size();
+  sizeInFlight_ += run.size;
   if (producerId_) nextSeqNum_ += run.batches.size();
   inFlight_[run.firstBatch] = run.firstSeqNum;
   return run;
@@ -60,13 +60,18 @@ std::optional<BatchRun> BatchQueue::TakeRun(bool force) {
 
 void BatchQueue::RunDone(const BatchRun& run) {
   inFlight_.erase(run.firstBatch);
-  totalSize_ -= run.size;
+  sizeInFlight_ -= run.size;
 }
 
 void BatchQueue::SetProducerId(int32_t id, uint32_t windowSize) {
   producerId_ = id;
   windowSize_ = windowSize;
   nextSeqNum_ = 1;
+}
+
+void BatchQueue::ForgetProducerId() {
+  producerId_.reset();
+  nextSeqNum_ = 0;
 }
 
 void BatchQueue::FailWaitingBatches(int err) {

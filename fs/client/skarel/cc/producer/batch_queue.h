@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <deque>
 #include <map>
-#include <memory>
 #include <optional>
 #include <vector>
 
@@ -17,7 +16,7 @@ namespace kivo::fs {
 struct BatchRun {
   bool isSmall() const { return size < ProducerRecordBatch::kFullBytes / 2; }
 
-  std::vector<std::unique_ptr<ProducerRecordBatch>> batches;
+  std::vector<ProducerRecordBatch> batches;
   int64_t firstBatch = 0;  // its number
   uint64_t size = 0;       // of their claims
   // For an idempotent producer: the first row's number, and the id. The first run has to get that.
@@ -50,26 +49,34 @@ class BatchQueue {
   // next one asks again.
   void SetProducerId(int32_t id, uint32_t windowSize);
   void FailWaitingBatches(int err);
+  void ForgetProducerId();  // while it is empty
 
   // In claimed bytes: what waits, and that with what is on its way.
-  uint64_t flushPendingSize() const { return flushPendingSize_; }
-  uint64_t totalSize() const { return totalSize_; }
-  bool isEmpty() const { return waiting_.empty() && inFlight_.empty(); }
+  uint64_t flushPendingSize() const { return fullSize_ + (last_ ? last_->size() : 0); }
+  uint64_t totalSize() const { return flushPendingSize() + sizeInFlight_; }
+  bool isEmpty() const { return !last_ && inFlight_.empty(); }
   // Whether force would make something leave.
-  bool IsElligibleForFlush() const { return !waiting_.empty() && Room() > 0; }
+  bool IsElligibleForFlush() const { return last_ && Room() > 0; }
 
  private:
   int64_t Room() const;
+  ProducerRecordBatch& First() { return full_.empty() ? *last_ : full_.front(); }
+  void RemoveFirst() { full_.empty() ? last_.reset() : full_.pop_front(); }
 
   const bool allowMultipleFlushBuffers_;
   const bool isIdempotent_;
 
-  std::deque<std::unique_ptr<ProducerRecordBatch>> waiting_;  // all but the last are full
-  std::map<int64_t, int64_t> inFlight_;  // of each run: its firstBatch, and its firstSeqNum
-  int64_t numTotalBatches_ = 0;
+  // What a new record needs comes first, and together: with many partitions, none of it is in the
+  // processor's cache.
+  std::optional<ProducerRecordBatch> last_;  // of those that wait
+  uint64_t fullSize_ = 0;                    // of the others
   int64_t mark_ = 0;
-  uint64_t flushPendingSize_ = 0;
-  uint64_t totalSize_ = 0;
+  int64_t numTaken_ = 0;  // the batches that no longer wait
+
+  std::deque<ProducerRecordBatch> full_;  // the others
+  std::map<int64_t, int64_t> inFlight_;   // of each run: its firstBatch, and its firstSeqNum
+  uint64_t sizeInFlight_ = 0;
+  int64_t numTotalBatches_ = 0;
 
   std::optional<int32_t> producerId_;
   int64_t windowSize_ = 0;

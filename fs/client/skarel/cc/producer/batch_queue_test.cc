@@ -34,7 +34,7 @@ class BatchQueueTest : public testing::Test {
  protected:
   // Returns whether the last batch took it.
   bool Add(uint64_t bytes, int64_t time = -1) {
-    NewRecord record{&links.emplace_back(), time, bytes};
+    NewRecord record{&links.emplace_back(), {}, time, bytes};
     EXPECT_EQ(pool.GetClaimForRecord(bytes, &record.claim, pool.kRefuse), 0);
     if (queue->AddToLastBatch(&record)) return true;
     queue->AddToNewBatch(&record);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <utility>
 
 namespace kivo::fs {
 
@@ -53,11 +52,6 @@ void BufferPool::ReleaseClaim(BufferPoolClaim* claim) {
     waiters_.pop_front();
   }
   hasWaiters_ = !waiters_.empty();
-}
-
-void BufferPool::TransferRecordClaimToBatch(BufferPoolClaim* record, BufferPoolClaim* batch) {
-  if (record->myPool_) batch->myPool_ = std::exchange(record->myPool_, nullptr);
-  batch->claimSz_ += std::exchange(record->claimSz_, 0);
 }
 
 void BufferPool::Close() {

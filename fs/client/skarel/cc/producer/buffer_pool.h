@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <deque>
 #include <mutex>
+#include <utility>
 
 namespace kivo::fs {
 
@@ -15,7 +16,7 @@ class BufferPool;
 class BufferPoolClaim {
  public:
   BufferPoolClaim() = default;
-  BufferPoolClaim(const BufferPoolClaim&) = delete;
+  BufferPoolClaim(BufferPoolClaim&& other);
   ~BufferPoolClaim();
 
   uint64_t GetClaimSz() const { return claimSz_; }
@@ -38,7 +39,10 @@ class BufferPool {
   // the place of waiting once the pool is closed.
   [[nodiscard]] int GetClaimForRecord(uint64_t size, BufferPoolClaim* claim, WhenFull whenFull);
   void ReleaseClaim(BufferPoolClaim* claim);
-  static void TransferRecordClaimToBatch(BufferPoolClaim* record, BufferPoolClaim* batch);
+  static void TransferRecordClaimToBatch(BufferPoolClaim* record, BufferPoolClaim* batch) {
+    if (record->myPool_) batch->myPool_ = std::exchange(record->myPool_, nullptr);
+    batch->claimSz_ += std::exchange(record->claimSz_, 0);
+  }
   void Close();
 
   uint64_t BytesUsed() const { return poolSz_; }
@@ -67,6 +71,10 @@ class BufferPool {
   std::atomic<bool> hasWaiters_ = false;  // also read without it
   bool isClosed_ = false;
 };
+
+inline BufferPoolClaim::BufferPoolClaim(BufferPoolClaim&& other) {
+  BufferPool::TransferRecordClaimToBatch(&other, this);
+}
 
 inline BufferPoolClaim::~BufferPoolClaim() {
   if (myPool_) myPool_->ReleaseClaim(this);

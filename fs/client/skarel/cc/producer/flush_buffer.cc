@@ -74,7 +74,7 @@ SkarelFlushBuffer::SkarelFlushBuffer(ReadyRun ready)
       open_(run_.batches.size()) {
   std::iota(open_.begin(), open_.end(), 0);
   results_.reserve(open_.size());
-  for (const auto& batch : run_.batches) results_.push_back({batch.get()});
+  for (const ProducerRecordBatch& batch : run_.batches) results_.push_back({&batch});
 }
 
 bool SkarelFlushBuffer::Enqueue(std::vector<ReadyRun> runs) {
@@ -206,7 +206,7 @@ int SkarelFlushBuffer::PreparePut(int familyId) {
     family->set_id(familyId);
     family->set_length(value.size());
 
-    ProducerRecordBatch& batch = *run_.batches[i];
+    ProducerRecordBatch& batch = run_.batches[i];
     if (timestampType_ != CreateTime) {
       batch.LeaveTimeToServer();
       continue;
@@ -218,7 +218,7 @@ int SkarelFlushBuffer::PreparePut(int familyId) {
 }
 
 int SkarelFlushBuffer::EncodeRow(size_t index, StringRef* stored) {
-  const ProducerRecordBatch& batch = *run_.batches[index];
+  const ProducerRecordBatch& batch = run_.batches[index];
   if (batch.bytes() >= INT32_MAX) return E2BIG;
   std::optional<RowNumber> number;
   if (run_.producerId) number = {*run_.producerId, static_cast<int32_t>(run_.firstSeqNum + index)};
@@ -325,7 +325,7 @@ int SkarelFlushBuffer::Follow(int err, const TabletEntry& tablet) {
 void SkarelFlushBuffer::Complete(int err) {
   for (const size_t row : open_) results_[row].err = err;
   encoded_.FreeMem();
-  run_.batches.front()->records()->record_->DoCallbacks(results_, address_.feedIndex);
+  run_.batches.front().records().front()->record_->DoCallbacks(results_, address_.feedIndex);
   run_.batches.clear();
   sendBuffer_->FlusherDone(run_);
 }

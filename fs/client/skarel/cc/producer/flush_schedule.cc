@@ -91,12 +91,15 @@ SendBufferRef FlushSchedule::NextToForce() {
   }
 }
 
+// Goes on a little below the limit, so that small puts leave in groups.
 void FlushSchedule::ForceFlush() {
-  while (NeedsForceFlush()) {
+  std::vector<ReadyRun> runs;
+  while (NeedsForceFlush(pool_.MaxPoolSz() / 1024)) {
     const SendBufferRef buffer = NextToForce();
-    if (!buffer) return;
-    buffer->FlushNonBlocking();
+    if (!buffer) break;
+    buffer->FlushNonBlocking(&runs);
   }
+  SkarelFlushBuffer::Enqueue(std::move(runs));
 }
 
 }  // namespace kivo::fs

@@ -12,6 +12,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include "fs/client/skarel/cc/producer/buffer_pool.h"
+
 namespace kivo::fs {
 
 class SkarelSendBuffer;
@@ -19,7 +21,7 @@ class SkarelSendBuffer;
 // Holds every buffer that has unanswered records. Any thread may call it.
 class FlushSchedule {
  public:
-  explicit FlushSchedule(uint64_t forceFlushThreshSz) : forceFlushThreshSz_(forceFlushThreshSz) {}
+  explicit FlushSchedule(const BufferPool& pool) : pool_(pool) {}
 
   // The thread that sees to it that no record waits much longer than that.
   [[nodiscard]] int StartTimeBasedFlusher(int64_t bufferMaxMillis);
@@ -32,23 +34,26 @@ class FlushSchedule {
 
   // ---- For the buffers
 
-  // With the buffer's mutex held.
+  // With the buffer's mutex held. Held bytes are those that force could not send now.
   void SetBusy(std::shared_ptr<SkarelSendBuffer> buffer, bool isBusy);
-  void AddForceableSize(int64_t bytes) { forceableSize_ += bytes; }
+  void AddHeldSize(int64_t bytes) { heldSize_ += bytes; }
   // Without it: while too much waits, sends from the buffers that have most.
   void CheckAndForceFlush() {
     if (NeedsForceFlush()) ForceFlush();
   }
 
  private:
-  bool NeedsForceFlush() const { return forceableSize_ >= forceFlushThreshSz_; }
+  bool NeedsForceFlush(uint64_t below = 0) const {
+    return pool_.BytesUsed() + below >= heldSize_ + pool_.ForceFlushThreshSz();
+  }
   void ForceFlush();
   std::shared_ptr<SkarelSendBuffer> NextToForce();
   void TimeBasedFlusher(std::chrono::milliseconds interval);
   std::vector<std::shared_ptr<SkarelSendBuffer>> Busy() const;
 
-  const uint64_t forceFlushThreshSz_;
-  std::atomic<uint64_t> forceableSize_ = 0;
+  const BufferPool& pool_;
+  // The rest of what the pool has given out waits for force. So most records need not be counted.
+  std::atomic<uint64_t> heldSize_ = 0;
   std::thread timeBasedFlusher_;
 
   mutable std::mutex mutex_;  // guards what follows

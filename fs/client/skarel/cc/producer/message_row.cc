@@ -69,7 +69,7 @@ void WriteMessageRow(const ProducerRecordBatch& batch, StringRef clientId, Skare
   if (batch.IsTimestampSet() && type != LogAppendTime) rowTime = batch.maxTimestamp();
   DocValue** messages = ArenaArray<DocValue*>(root->GetArena(), batch.numRecords());
   int count = 0;
-  for (const RecordCallbackCtx* link = batch.records(); link; link = link->next_) {
+  for (const RecordCallbackCtx* link : batch.records()) {
     if (link->record_->isProducerExpiryMsg()) root->set(names.fmsgsexpireidempotentprodid(), true);
     messages[count++] = Message(*link->record_, rowTime, messageNames, root->GetArena());
   }

@@ -79,6 +79,9 @@ bool IsFinal(int err) {
          err == EEXIST || err == EINVAL;
 }
 
+// Where the thread's last record went: most go there again, and need not look for it.
+thread_local TopicRef t_lastTopic;
+
 void ExpirationDone(int32_t, ProducerRecordCommon* record, int, int64_t, void*) { delete record; }
 
 }  // namespace
@@ -88,7 +91,7 @@ SkarelProducer::SkarelProducer(const SkarelConfig* config, ProducerOptions optio
       number_(++g_numProducers),
       isChangelog_(options.isChangelog),
       bufferPool_(config_.bufferMaxSize()),
-      schedule_(bufferPool_.ForceFlushThreshSz()),
+      schedule_(bufferPool_),
       topics_(*this),
       refresher_(*this, std::move(options.listener)) {}
 
@@ -151,8 +154,7 @@ void SkarelProducer::ExpireAllProducerIDs() {
   for (const TopicRef& topic : topics_.All()) {
     for (int i = 0; i < topic->numFeeds(); ++i) {
       auto* record = new ProducerRecordC(nullptr, {}, {}, kSkarelNoTimestamp, true);
-      *record->cbCtx() = {record, ExpirationDone};
-      NewRecord expiry{record->cbCtx(), kSkarelNoTimestamp, 1};
+      NewRecord expiry{record->cbCtx(), {record, ExpirationDone}, kSkarelNoTimestamp, 1};
       if (bufferPool_.GetClaimForRecord(1, &expiry.claim, BufferPool::kOverdraw) != 0 ||
           topic->GetSendBufferAtIndex(i, true)->AddRecord(&expiry, false) != 0) {
         delete record;  // the id has expired by itself
@@ -173,9 +175,16 @@ int SkarelProducer::Flush() {
   return 0;
 }
 
-int SkarelProducer::Send(ProducerRecordCommon* record, ProducerCallback cb, void* ctx, bool block,
-                         TopicRef* lastTopic) {
+// Without the attribute, the prefetches would only be for reading.
+[[gnu::target("prfchw")]] int SkarelProducer::Send(ProducerRecordCommon* record,
+                                                   ProducerCallback cb, void* ctx, bool block) {
   if (IsForkedChild()) return ENOTCONN;
+  if (record) {
+    // The link is written last. Until then its one or two lines of cache can come from the
+    // processor that has used the record before.
+    __builtin_prefetch(&record->cbCtx()->record_, 1);
+    __builtin_prefetch(&record->cbCtx()->previous_, 1);
+  }
   const Gate::Pass call(calls_);
   const std::optional<uint64_t> bytes = record ? BytesOf(*record) : std::nullopt;
   if (!call || !bytes || (!cb && record->isFromC())) {
@@ -196,7 +205,7 @@ int SkarelProducer::Send(ProducerRecordCommon* record, ProducerCallback cb, void
   const auto whenFull = !mayWait ? BufferPool::kOverdraw
                         : block  ? BufferPool::kWait
                                  : BufferPool::kRefuse;
-  NewRecord added{record->cbCtx(), record->timestamp(), *bytes};
+  NewRecord added{record->cbCtx(), {record, cb, ctx}, record->timestamp(), *bytes};
   if (int err = bufferPool_.GetClaimForRecord(*bytes, &added.claim, whenFull)) {
     KTRACE(StreamsClient, Err,
            "Send failed: Error %d, Message too large: keySz %lu, valueSz %lu or            "
@@ -204,30 +213,27 @@ int SkarelProducer::Send(ProducerRecordCommon* record, ProducerCallback cb, void
            err, record->key().size(), record->value().size(), bufferPool_.MaxPoolSz());
     return err;
   }
-  TopicRef found;
-  TopicRef& topic = lastTopic ? *lastTopic : found;
-  if (int err = LookupOrPopulateTopic(*record, &topic)) return err;
+  if (int err = LookupOrPopulateTopic(*record, &t_lastTopic)) return err;
+  ProducerTopicEntry* topic = t_lastTopic.get();
   SkarelSendBuffer* buffer = ChoosePartition(*record, *topic);
   if (!buffer) {
     KTRACE(StreamsClient, Err, "Send: invalid partition id received.");
     return EINVAL;
   }
   topic->MarkTopicActive();
-  *added.link = {record, cb, ctx};
   const int err = buffer->AddRecord(&added, mayWait);
   if (err != 0) KTRACE(StreamsClient, Err, "AddRecord failed. %d", err);
   return err;
 }
 
 int SkarelProducer::LookupOrPopulateTopic(const ProducerRecordCommon& record, TopicRef* topic) {
+  if (*topic && (*topic)->IsFor(*this, GetNormalizedStreamName(record.topicFullName()))) return 0;
   const SkarelTopicFeed* feed = record.topicFeed();
   if (feed && (*topic = feed->GetCachedTopic(number_)) && !(*topic)->closed()) return 0;
 
   if (feed) feed->Normalize();
   const StringRef name = GetNormalizedStreamName(record.topicFullName());
-  if (!*topic || (*topic)->closed() || (*topic)->streamTopicName() != name) {
-    *topic = topics_.Find(name);
-  }
+  *topic = topics_.Find(name);
   if (!*topic || (*topic)->isDeleted()) {
     if (!CheckFullPathIsValid(name)) {
       KTRACE(StreamsClient, Err, "Send: invalid topic %s, err %d", PrintableName(name).c_str(),

@@ -50,10 +50,8 @@ class SkarelProducer final : public SkarelClient {
   //   ENOMEM       the pool is full
   //   EPERM        there is no such topic, and the stream makes none
   //   EKEYEXPIRED  the server has forgotten the id of an idempotent producer
-  // Who sends many records without handles keeps `lastTopic` between them: it spares the search for
-  // a name that is repeated.
   [[nodiscard]] int Send(ProducerRecordCommon* record, ProducerCallback cb, void* ctx,
-                         bool block = true, TopicRef* lastTopic = nullptr);
+                         bool block = true);
 
   // Returns when all records accepted before are answered: 0 however well. EDEADLK in a callback.
   [[nodiscard]] int Flush();

@@ -1,5 +1,7 @@
 #include <sys/wait.h>
 
+#include <latch>
+
 #include "fs/client/skarel/cc/test_stream.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/gtrace.h"
@@ -358,6 +360,27 @@ TEST_F(ProducerTest, AnIdempotentOneGetsUsesAndRetiresItsIds) {
   producer.reset();
   EXPECT_EQ(cluster.calls(kTableServers, PutProc), puts + 1);  // for the other partition
   EXPECT_TRUE(Stored(1).empty());
+}
+
+TEST_F(ProducerTest, AnExpiredIdIsForgottenWithItsIdleTopic) {
+  config.SetIsIdempotentProducer(true);
+  Open();
+  std::latch hasSent(1), isOver(1);
+  const std::jthread idle([&] {  // whatever a thread remembers of its sends
+    EXPECT_EQ(Outcome(), 0);
+    hasSent.count_down();
+    isOver.wait();
+  });
+  hasSent.wait();
+  for (const bool isNoticed : {true, false}) {
+    streams.ExpireProducerIds(stream);
+    if (isNoticed) {
+      EXPECT_EQ(Outcome(), EKEYEXPIRED);
+    }
+    for (int cycle = 0; cycle <= 60; ++cycle) (void)producer->topics().PruneIdleTopics();
+    EXPECT_EQ(Outcome(), 0);
+  }
+  isOver.count_down();
 }
 
 }  // namespace

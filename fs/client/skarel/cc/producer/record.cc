@@ -14,10 +14,8 @@ void ProducerRecordC::Answer(int32_t err, int partition, int64_t offset) {
 void ProducerRecordC::DoCallbacks(std::span<const BatchResult> results, int partition) {
   for (const BatchResult& result : results) {
     uint64_t offset = result.firstOffset;
-    for (const RecordCallbackCtx* next = result.batch->records(); next;) {
-      const RecordCallbackCtx link = *next;
-      next = link.next_;
-      static_cast<ProducerRecordC*>(link.record_)
+    for (const RecordCallbackCtx* link : result.batch->records()) {
+      static_cast<ProducerRecordC*>(link->record_)
           ->Answer(result.err, partition, result.err == 0 ? offset++ : -1);
     }
   }

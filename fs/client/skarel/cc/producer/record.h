@@ -23,7 +23,7 @@ struct RecordCallbackCtx {
   ProducerRecordCommon* record_ = nullptr;
   ProducerCallback cb_ = nullptr;
   void* ctx_ = nullptr;
-  RecordCallbackCtx* next_ = nullptr;
+  RecordCallbackCtx* previous_ = nullptr;
 };
 
 // What became of the row of one batch.

@@ -9,8 +9,8 @@ namespace kivo::fs {
 
 SkarelSendBuffer::SkarelSendBuffer(SkarelProducer& producer, FeedAddress address)
     : producer_(producer),
-      address_(std::move(address)),
-      batches_(producer.config().parallelFlushersPerPartition(), producer.isIdempotent()) {}
+      batches_(producer.config().parallelFlushersPerPartition(), producer.isIdempotent()),
+      address_(std::move(address)) {}
 
 int SkarelSendBuffer::AddRecord(NewRecord* record, bool mayWait) {
   constexpr uint64_t kMostUnanswered = (1 << 20) - 1;
@@ -51,17 +51,16 @@ void SkarelSendBuffer::TakeRuns(Lock, bool force, std::vector<ReadyRun>* runs) {
   }
   FlushSchedule& schedule = producer_.schedule();
   const uint64_t forceable = batches_.IsElligibleForFlush() ? batches_.flushPendingSize() : 0;
-  if (const int64_t more = forceable - forceableSize()) {
-    forceableSize_.store(forceable, std::memory_order_relaxed);
-    schedule.AddForceableSize(more);
-  }
+  forceableSize_.store(forceable, std::memory_order_relaxed);
+  const uint64_t held = batches_.totalSize() - forceable;
+  if (held != heldSize_) schedule.AddHeldSize(held - std::exchange(heldSize_, held));
   if (isBusy_ == batches_.isEmpty()) schedule.SetBusy(shared_from_this(), isBusy_ = !isBusy_);
 }
 
 // Returns whether the write queue is too long now.
-bool SkarelSendBuffer::EnqueueFlush(Lock lock, bool force) {
+bool SkarelSendBuffer::EnqueueFlush(Lock lock) {
   std::vector<ReadyRun> runs;
-  TakeRuns(std::move(lock), force, &runs);
+  TakeRuns(std::move(lock), /*force=*/false, &runs);
   return !runs.empty() && SkarelFlushBuffer::Enqueue(std::move(runs));
 }
 
@@ -76,8 +75,6 @@ void SkarelSendBuffer::WaitForFlush(int64_t mark) {
   Lock lock(mtx_);
   cv_.wait(lock, [&] { return batches_.IsDoneUpTo(mark); });
 }
-
-void SkarelSendBuffer::FlushNonBlocking() { EnqueueFlush(Lock(mtx_), true); }
 
 void SkarelSendBuffer::FlushIfIdle() {
   Lock lock(mtx_);
@@ -94,6 +91,13 @@ void SkarelSendBuffer::SetProducerId(int32_t id, uint32_t windowSize) {
 void SkarelSendBuffer::NoProducerId(int err) {
   const Lock lock(mtx_);
   batches_.FailWaitingBatches(err);
+}
+
+void SkarelSendBuffer::ForgetProducerId() {
+  const Lock lock(mtx_);
+  if (!batches_.isEmpty()) return;
+  batches_.ForgetProducerId();
+  expired_ = false;
 }
 
 void SkarelSendBuffer::NeedMetadataRefresh() const {

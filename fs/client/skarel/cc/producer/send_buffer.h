@@ -35,7 +35,7 @@ struct ReadyRun {
 };
 
 // Any thread may call it. It needs no topic entry: the schedule holds it while it has records.
-class SkarelSendBuffer : public std::enable_shared_from_this<SkarelSendBuffer> {
+class alignas(64) SkarelSendBuffer : public std::enable_shared_from_this<SkarelSendBuffer> {
  public:
   SkarelSendBuffer(SkarelProducer& producer, FeedAddress address);
 
@@ -48,8 +48,8 @@ class SkarelSendBuffer : public std::enable_shared_from_this<SkarelSendBuffer> {
   // what is to be sent, and waits until all that was here is answered.
   int64_t BeginFlush(std::vector<ReadyRun>* toSend);
   void WaitForFlush(int64_t mark);
-  // Sends one put now, however small, if it may.
-  void FlushNonBlocking();
+  // Gives the caller one put to send now, however small, if it may leave.
+  void FlushNonBlocking(std::vector<ReadyRun>* toSend) { TakeRuns(Lock(mtx_), true, toSend); }
   // Called at intervals: flushes a buffer of which nothing has left since the last call.
   void FlushIfIdle();
   // The bytes that wait, if force would make some leave; else 0.
@@ -69,6 +69,7 @@ class SkarelSendBuffer : public std::enable_shared_from_this<SkarelSendBuffer> {
   const FeedAddress& address() const { return address_; }
   void SetProducerId(int32_t id, uint32_t windowSize);
   void NoProducerId(int err);
+  void ForgetProducerId();  // be it expired, unless there are records
   void MarkProducerIdExpired() { expired_ = true; }
   void NeedMetadataRefresh() const;
   // After the callbacks.
@@ -78,21 +79,22 @@ class SkarelSendBuffer : public std::enable_shared_from_this<SkarelSendBuffer> {
   using Lock = std::unique_lock<std::mutex>;
 
   void TakeRuns(Lock lock, bool force, std::vector<ReadyRun>* runs);
-  bool EnqueueFlush(Lock lock, bool force = false);
+  bool EnqueueFlush(Lock lock);
 
+  // What every record needs comes first, in few lines of cache.
   SkarelProducer& producer_;
+  std::mutex mtx_;  // guards the batches, and all that is no constant and not atomic
+  std::atomic<uint64_t> forceableSize_ = 0;  // changes under the mutex
+  uint64_t heldSize_ = 0;                    // as the schedule was told
+  bool isBusy_ = false;                      // the same
+  std::atomic<bool> expired_ = false;
+  std::atomic<bool> topicDeleted_ = false;
+  bool markedForIdleFlush_ = false;
+  BatchQueue batches_;
+
+  std::condition_variable cv_;  // a put has ended
   const FeedAddress address_;
   std::atomic<SkarelTimestampType> timestampType_ = CreateTime;
-  std::atomic<bool> topicDeleted_ = false;
-  std::atomic<bool> expired_ = false;
-
-  std::mutex mtx_;              // guards what follows
-  std::condition_variable cv_;  // a put has ended
-  BatchQueue batches_;
-  bool markedForIdleFlush_ = false;
-  // What the schedule was told. The size is also read without the mutex.
-  bool isBusy_ = false;
-  std::atomic<uint64_t> forceableSize_ = 0;
 };
 
 using SendBufferRef = std::shared_ptr<SkarelSendBuffer>;

@@ -20,9 +20,10 @@ uint64_t AnyTurn() {
 
 }  // namespace
 
-ProducerTopicEntry::ProducerTopicEntry(StringRef fullName, const Fid& streamFid,
-                                       SkarelTopicMetaEntry row)
-    : fullName_(fullName),
+ProducerTopicEntry::ProducerTopicEntry(const SkarelProducer& producer, StringRef fullName,
+                                       const Fid& streamFid, SkarelTopicMetaEntry row)
+    : producer_(producer),
+      fullName_(fullName),
       streamFid_(streamFid),
       row_(std::move(row)),
       msgCntrForStickyRR_(AnyTurn()) {
@@ -46,6 +47,14 @@ SkarelSendBuffer* ProducerTopicEntry::GetSendBufferForStickyRR() {
   return sendBuffers_[++msgCntrForStickyRR_ / kSkarelBatchSizeMessages % sendBuffers_.size()].get();
 }
 
+// Threads that remember an entry do not keep its buffers.
+TopicMap::~TopicMap() {
+  for (const auto& [name, topic] : topics_) {
+    topic->closed_ = true;
+    topic->sendBuffers_.clear();
+  }
+}
+
 TopicRef TopicMap::Find(StringRef fullName) const {
   std::lock_guard lock(topicHashMapMtx_);
   const auto found = topics_.find(fullName);
@@ -61,7 +70,8 @@ std::vector<TopicRef> TopicMap::All() const {
 
 TopicRef TopicMap::Apply(StringRef fullName, const Fid& streamFid, SkarelTopicMetaEntry row,
                          bool mayAdd) {
-  const auto topic = std::make_shared<ProducerTopicEntry>(fullName, streamFid, std::move(row));
+  const auto topic =
+      std::make_shared<ProducerTopicEntry>(producer_, fullName, streamFid, std::move(row));
   std::lock_guard lock(topicHashMapMtx_);
   const auto found = topics_.find(fullName);
   const TopicRef old = found == topics_.end() ? nullptr : found->second;
@@ -77,7 +87,7 @@ TopicRef TopicMap::Apply(StringRef fullName, const Fid& streamFid, SkarelTopicMe
     topic->isActive_ = old->isActive_.load();
     topic->inactiveCounter_ = old->inactiveCounter_;
   }
-  if (!topic->isDeleted()) AddSendBuffersToTopicEntry(topic.get());
+  if (!topic->isDeleted()) AddSendBuffersToTopicEntry(topic.get(), !old);
   if (old) {
     old->closed_ = true;
   } else {
@@ -87,7 +97,9 @@ TopicRef TopicMap::Apply(StringRef fullName, const Fid& streamFid, SkarelTopicMe
   return topics_[topic->fullName_] = topic;
 }
 
-void TopicMap::AddSendBuffersToTopicEntry(ProducerTopicEntry* topic) {
+// The buffers of a topic that was dropped may live on: some have records, and a thread remembers
+// the last entry that it used.
+void TopicMap::AddSendBuffersToTopicEntry(ProducerTopicEntry* topic, bool isNew) {
   const std::string stream = topic->streamFid_.Text() + std::string(topic->streamName_);
   for (const int feedId : topic->row_.feedids()) {
     const int index = topic->sendBuffers_.size();
@@ -99,6 +111,7 @@ void TopicMap::AddSendBuffersToTopicEntry(ProducerTopicEntry* topic) {
           producer_, FeedAddress{topic->fullName_, std::string(topic->streamName_),
                                  topic->streamFid_, std::move(key), index, feedId});
     }
+    if (isNew) buffer->ForgetProducerId();
     buffer->SetTimestampType(topic->row_.timestamptype());
     topic->sendBuffers_.push_back(std::move(buffer));
   }

@@ -23,7 +23,8 @@ class SkarelSendBuffer;
 // entry takes its place, and has the same buffers for the partitions that stay.
 class ProducerTopicEntry {
  public:
-  ProducerTopicEntry(StringRef fullName, const Fid& streamFid, SkarelTopicMetaEntry row);
+  ProducerTopicEntry(const SkarelProducer& producer, StringRef fullName, const Fid& streamFid,
+                     SkarelTopicMetaEntry row);
 
   const std::string& streamTopicName() const { return fullName_; }  // normalised
   StringRef streamName() const { return streamName_; }
@@ -36,6 +37,10 @@ class ProducerTopicEntry {
   const SkarelTopicMetaEntryTag& tag() const { return row_.tag(); }
   // The producer no longer goes by it.
   bool closed() const { return closed_.load(std::memory_order_relaxed); }
+  // Whether that producer goes by it for the topic of that name.
+  bool IsFor(const SkarelProducer& producer, StringRef fullName) const {
+    return !closed() && &producer_ == &producer && !isDeleted() && fullName_ == fullName;
+  }
 
   // Null when there is none. Without `check`, an index beyond the last wraps around.
   SkarelSendBuffer* GetSendBufferAtIndex(int index, bool check) const;
@@ -49,6 +54,7 @@ class ProducerTopicEntry {
  private:
   friend class TopicMap;
 
+  const SkarelProducer& producer_;  // gone once the entry is closed
   const std::string fullName_;
   StringRef streamName_;
   StringRef topicName_;
@@ -68,6 +74,7 @@ using TopicRef = std::shared_ptr<ProducerTopicEntry>;
 class TopicMap {
  public:
   explicit TopicMap(SkarelProducer& producer) : producer_(producer) {}
+  ~TopicMap();
 
   TopicRef Find(StringRef fullName) const;  // null when there is none
   std::vector<TopicRef> All() const;
@@ -81,7 +88,7 @@ class TopicMap {
   std::vector<TopicRef> PruneIdleTopics();
 
  private:
-  void AddSendBuffersToTopicEntry(ProducerTopicEntry* topic);
+  void AddSendBuffersToTopicEntry(ProducerTopicEntry* topic, bool isNew);
 
   SkarelProducer& producer_;
 

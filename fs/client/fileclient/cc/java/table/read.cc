@@ -16,7 +16,7 @@ constexpr jint kMostRowsOfCall = 32768;
 class KivoJniResult final : public ApiCommonResult {
  public:
   explicit KivoJniResult(Env& env, std::span<const KivoResult> results = {})
-      : env_(env), results_(results) {}
+      : env_(env), results_(results), of_(ResultFieldsInfo::GetInfo(env)) {}
 
   int parseScannedRow(const ScannedRow& srow, ParsedRow&, bool) override {
     Begin(srow.keyLength);
@@ -40,10 +40,8 @@ class KivoJniResult final : public ApiCommonResult {
   bool wasUsed() const { return filled_ > 0; }
 
  private:
-  // To delete each reference would take a fifth of a scan's time.
   KivoResult Next() {
-    constexpr int kRowsOfFrame = 64;
-    if (filled_ % kRowsOfFrame == 0) frame_.emplace(env_, 4 * kRowsOfFrame);
+    frames_.Next();
     return results_[filled_++];
   }
   void Begin(size_t keyLength) {
@@ -60,24 +58,29 @@ class KivoJniResult final : public ApiCommonResult {
     for (const FamilyValueIndex& family : families) AddFamily(family.id(), family.length());
   }
 
+  // A reused object often has the number already, and to read it takes a fifth of the time.
+  void SetNumber(const jni::Members::Field<jint>& field, KivoResult object, jint value) {
+    if (field.Get(env_, object) != value) field.Set(env_, object, value);
+  }
+
   int Store(KivoResult object, const char* bytes, std::optional<size_t> keyLength, bool isDelete) {
-    const ResultFieldsInfo* of = ResultFieldsInfo::GetInfo(env_, object);
-    if (!of) return env_.failed() ? ENOMEM : EINVAL;
+    if (!of_ || !object) return env_.failed() ? ENOMEM : EINVAL;
     if (isDelete) {
-      of->isDelete.Set(env_, object, true);
+      of_->isDelete.Set(env_, object, true);
     } else {
-      of->cfIds.Set(env_, object, ToJava(env_, std::span<const uint32_t>(ids_)));
-      of->familyOffsets.Set(env_, object, ToJava(env_, std::span<const uint32_t>(offsets_)));
+      of_->cfIds.Set(env_, object, ToJava(env_, std::span<const uint32_t>(ids_)));
+      of_->familyOffsets.Set(env_, object, ToJava(env_, std::span<const uint32_t>(offsets_)));
     }
-    of->bufBytes.Set(env_, object, jni::BytesToJava(env_, {bytes, size_}));
-    of->bufSize.Set(env_, object, size_);
-    if (keyLength) of->keyLength.Set(env_, object, *keyLength);
+    of_->bufBytes.Set(env_, object, jni::BytesToJava(env_, {bytes, size_}));
+    SetNumber(of_->bufSize, object, size_);
+    if (keyLength) SetNumber(of_->keyLength, object, *keyLength);
     return env_.failed() ? ENOMEM : 0;
   }
 
   Env& env_;
   const std::span<const KivoResult> results_;
-  std::optional<LocalFrame> frame_;
+  const ResultFieldsInfo* const of_;
+  jni::LoopFrames frames_{env_, 4};
   jsize filled_ = 0;
   std::vector<uint32_t> ids_, offsets_;  // of the row at hand
   size_t size_ = 0;

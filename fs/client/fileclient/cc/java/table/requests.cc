@@ -17,15 +17,19 @@ struct BufferCapacity : Handles<BufferCapacity, ByteBuffer> {
   Method<jint()> capacity{this, "capacity"};
 };
 
-bool CopySlice(Env& env, jbyteArray array, int64_t offset, int64_t length, std::string* to) {
-  if (!array || offset < 0 || length < 0 || offset + length > LengthOf(env, array)) return false;
+// `size` is that of the array.
+template <class String>
+bool CopySlice(Env& env, jbyteArray array, jsize size, int64_t offset, int64_t length, String* to) {
+  if (!array || offset < 0 || length < 0 || offset + length > size) return false;
   to->resize(length);
   env.Use(&JNIEnv::GetByteArrayRegion, array, offset, length, reinterpret_cast<jbyte*>(to->data()));
   return !env.failed();
 }
 
-bool CopyWhole(Env& env, jbyteArray array, std::string* to) {
-  return CopySlice(env, array, 0, LengthOf(env, array), to);
+template <class String>
+bool CopyWhole(Env& env, jbyteArray array, String* to) {
+  const jsize size = LengthOf(env, array);
+  return CopySlice(env, array, size, 0, size, to);
 }
 
 // The first `count` of an array. False when it has fewer.
@@ -67,7 +71,7 @@ bool BufferBytes::Read(Env& env, ByteBuffer buffer, jint position, jint limit) {
   const jni::Local array(env, methods->array(env, buffer));
   const int64_t offset = methods->arrayOffset(env, buffer);
   if (env.failed()) env.Forgive();  // a read-only buffer keeps its array to itself
-  return CopySlice(env, array, offset + position, limit - position, &copy_);
+  return CopySlice(env, array, LengthOf(env, array), offset + position, limit - position, &copy_);
 }
 
 bool jniGetFilterMsg(Env& env, jbyteArray bytes, FilterMsg* filter) {
@@ -196,7 +200,7 @@ const CellType* CellTypeOf(char type) {
 }  // namespace
 
 bool KivoJniKeyValue::Read(Env& env, KivoKeyValue object, Form form, bool hasValue) {
-  const KVFieldsInfo* of = KVFieldsInfo::GetInfo(env, object);
+  const KVFieldsInfo* of = KVFieldsInfo::GetInfo(env);
   if (!of) return false;
   timestamp = of->timestamp.Get(env, object);
   firstCell = of->firstCell.Get(env, object);
@@ -204,9 +208,10 @@ bool KivoJniKeyValue::Read(Env& env, KivoKeyValue object, Form form, bool hasVal
   deleteColumn = !hasValue && of->deleteColumn.Get(env, object);
   const jni::Local both(env, form == kArrays ? nullptr : of->serializedKeyValue.Get(env, object));
   if (form == kSlices || both.get()) {
-    return CopySlice(env, both, of->columnOff.Get(env, object), of->columnLen.Get(env, object),
-                     &qualifier) &&
-           (!hasValue || CopySlice(env, both, of->valueOff.Get(env, object),
+    const jsize size = LengthOf(env, both);
+    return CopySlice(env, both, size, of->columnOff.Get(env, object),
+                     of->columnLen.Get(env, object), &qualifier) &&
+           (!hasValue || CopySlice(env, both, size, of->valueOff.Get(env, object),
                                    of->valueLen.Get(env, object), &value));
   }
   return CopyWhole(env, jni::Local(env, of->qualifier.Get(env, object)), &qualifier) &&
@@ -222,7 +227,7 @@ int KivoJniKeyValue::readKeyValue(RowColEncoder* enc, DBTimeRange* timeRange, ch
 }
 
 void KivoJniKeyValue::updateValue(Env& env, KivoKeyValue object, const std::string& newValue) {
-  if (const KVFieldsInfo* of = KVFieldsInfo::GetInfo(env, object)) {
+  if (const KVFieldsInfo* of = KVFieldsInfo::GetInfo(env)) {
     of->value.Set(env, object, jni::Local(env, jni::BytesToJava(env, newValue)));
   }
 }
@@ -230,20 +235,20 @@ void KivoJniKeyValue::updateValue(Env& env, KivoKeyValue object, const std::stri
 // ---- Reading a put
 
 int KivoJniPut::ReadHead(Env& env, KivoPut object) {
-  fields_ = PutFieldsInfo::GetInfo(env, object);
+  fields_ = PutFieldsInfo::GetInfo(env);
   if (!fields_) return EINVAL;
   type_ = fields_->type.Get(env, object);
   timestamp_ = fields_->rowTimeStamp.Get(env, object);
   tableUuid_ = FromJava(env, fields_->tableUuid.Get(env, object));
-  // Java's count is only a hint, which mostly makes this the one allocation.
-  bytes_.reserve(std::clamp<jlong>(fields_->rowTotalBytes.Get(env, object), 0, 1 << 20) + 32);
+  // Java's counts are only hints, by which the row mostly fits at once.
+  bytes_.reserve(16 + std::clamp<jlong>(fields_->rowTotalBytes.Get(env, object), 0, 1 << 20) +
+                 16 * std::clamp<jint>(fields_->numCells.Get(env, object), 0, 1 << 16));
   if (!CopyWhole(env, fields_->key.Get(env, object), &bytes_)) return EINVAL;
   keyLength_ = bytes_.size();
   return 0;
 }
 
 int KivoJniPut::Read(Env& env, KivoPut object, bool isJson, KivoJniKeyValue* cell) {
-  const LocalFrame frame(env);
   if (int err = ReadHead(env, object)) return err;
   if (isRowDelete()) return 0;
   if (!CellTypeOf(type_)) {
@@ -264,6 +269,7 @@ int KivoJniPut::ForEachCell(Env& env, KivoPut object, Sink sink) {
     JNI_TRACE(Err, "Mismatch in number of families received, numFamilies = %d", numFamilies);
     return EINVAL;
   }
+  families_.reserve(numFamilies);
   const Array<KivoKeyValue> keyvals = fields_->keyvals.Get(env, object);
   const jsize total = LengthOf(env, keyvals);
   for (jint f = 0; f < numFamilies; ++f) {
@@ -289,7 +295,7 @@ int KivoJniPut::ReadCells(Env& env, KivoPut object, KivoJniKeyValue* cell) {
   const CellType& kind = *CellTypeOf(type_);
   RowColEncoder encoder;
   encoder.Init([](void* to, const char* data,
-                  size_t length) { static_cast<std::string*>(to)->append(data, length); },
+                  size_t length) { static_cast<std::pmr::string*>(to)->append(data, length); },
                &bytes_);
   return ForEachCell(env, object, [&](int id, KivoKeyValue from, bool isFirst, bool isLast) {
     if (isFirst) {

@@ -2,6 +2,7 @@
 // change or reuse its objects as soon as the native has returned, and no number in them is trusted.
 #pragma once
 
+#include <memory_resource>
 #include <string>
 #include <vector>
 
@@ -67,7 +68,9 @@ struct KivoJniKeyValue {
 
 class KivoJniPut final : public ApiCommonPut {
  public:
-  // One of these, once. EINVAL for a put that makes no row, E2BIG for 2 GiB.
+  // One of these, once. EINVAL for a put that makes no row, E2BIG for 2 GiB. The first leaves up to
+  // kReferences to its caller's frame.
+  static constexpr int kReferences = 12;
   [[nodiscard]] int Read(Env& env, KivoPut object, bool isJson, KivoJniKeyValue* cell);
   [[nodiscard]] int ReadAppend(Env& env, KivoPut object);
 
@@ -124,8 +127,12 @@ class KivoJniPut final : public ApiCommonPut {
   int numCells_ = 0;
   size_t keyLength_ = 0;
   int64_t timestamp_ = 0;
-  std::string bytes_;  // the key, then each family's finished block
-  std::vector<Family> families_;
+  // A small row lies within its put. The buffers' threads free what callers have allocated, and
+  // would wait for each other in the allocator for half of the time if it were several pieces.
+  char room_[256];
+  std::pmr::monotonic_buffer_resource memory_{room_, sizeof room_};
+  std::pmr::string bytes_{&memory_};  // the key, then each family's finished block
+  std::pmr::vector<Family> families_{&memory_};
   std::string tableUuid_;
   std::unique_ptr<Append> append_;
   std::optional<int> status_;

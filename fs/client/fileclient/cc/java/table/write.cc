@@ -45,7 +45,9 @@ struct PutList {
     const jsize count = LengthOf(call.env, array);
     puts.reserve(count);
     KivoJniKeyValue cell;
+    jni::LoopFrames frames(call.env, KivoJniPut::kReferences);
     for (jsize i = 0; i < count; ++i) {
+      frames.Next();
       const jni::Local<KivoPut> object = ElementOf(call.env, array, i);
       if (!object.get()) return MissingRow(call, operation);
       auto* put = new KivoJniPut;
@@ -340,6 +342,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoTableTools_CheckAndPutOrDeleteRPC, jc
     if (jvalue) check.value = value;
     KivoJniPut put;
     KivoJniKeyValue cell;
+    const LocalFrame frame(env, KivoJniPut::kReferences);
     if (put.Read(env, putObj, /*isJson=*/false, &cell) != 0) {
       JNI_TRACE(Err, kInvalid, call.table().name().c_str());
       return -EINVAL;
@@ -447,7 +450,9 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoTableTools_BulkLoaderAppend, jclass, 
     const jsize count = LengthOf(call.env, putArray);
     KivoJniKeyValue cell;
     BulkLoadRow row;
+    jni::LoopFrames frames(call.env, KivoJniPut::kReferences);
     for (jsize i = 0; i < count; ++i) {
+      frames.Next();
       const jni::Local<KivoPut> object = ElementOf(call.env, putArray, i);
       if (!object.get()) return MissingRow(call, "BulkLoaderAppend", true);
       KivoJniPut put;
