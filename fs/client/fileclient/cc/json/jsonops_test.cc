@@ -203,6 +203,20 @@ TEST_F(JsonTest, EveryDocumentIsToldOfOnce) {
   EXPECT_EQ(refused.results, (std::map<int, int>{{0, EIO}, {1, EINVAL}, {2, EIO}}));
 }
 
+TEST_F(JsonTest, APutLeavesNothingOfTheDocumentBefore) {
+  OpenJson();
+  Store("k", Map({Named("a", Map({Int("b", 1)})), Int("c", 2), Int("n", 3)}));
+  const Field second = Map({Named("a", Map({Int("x", 4)}))});
+  Store("k", second);
+  EXPECT_TRUE(Load("k") == second);
+
+  JsonRecord* const records[] = {Record("k", Map({Int("c", 5)}))};
+  int* errors;
+  bool* executed;
+  ASSERT_EQ(jsonCheckAndPut(&arena, *table, {}, records, &errors, &executed), 0);
+  EXPECT_TRUE(Load("k") == Map({Int("c", 5)}));
+}
+
 TEST_F(JsonTest, BothDeletesRemoveAllFamilies) {
   OpenJson();
   const StringRef ids[] = {"1", "2", "3"};
