@@ -217,6 +217,15 @@ TEST_F(JsonTest, APutLeavesNothingOfTheDocumentBefore) {
   EXPECT_TRUE(Load("k") == Map({Int("c", 5)}));
 }
 
+TEST_F(JsonTest, AMarkerDeletesItsFieldAlsoWhereThatIsAFamily) {
+  OpenJson();
+  Store("k", Map({Int("c", 1), Int("m", 2), Int("n", 3)}));
+  JsonRecord change("k", &arena);
+  for (const StringRef field : {"c", "m"}) EXPECT_EQ(change.getDocument()->setDelete(field), 0);
+  Store(std::vector{&change});
+  EXPECT_TRUE(Load("k") == Map({Int("n", 3)}));
+}
+
 TEST_F(JsonTest, BothDeletesRemoveAllFamilies) {
   OpenJson();
   const StringRef ids[] = {"1", "2", "3"};
