@@ -122,13 +122,40 @@ int LogDelete(int err) {
   return err;
 }
 
+// Names the elements of arrays by their places, and not by when they were stored before.
+void NumberElements(const Document& doc) {
+  for (uint32_t slot = 0; slot < doc.NumChild(); ++slot) {
+    DocKeyValue* field = doc.GetChildAt(slot);
+    if (!field) continue;
+    ArrayIndexDescriptor* index = field->GetArrayIndexDescriptor();
+    if (index && !index->HasPosition()) index->SetAssocIndexAsAbsIndex(slot);
+    if (field->Container()) NumberElements(*field->Container());
+  }
+}
+
+// Stores a document as a new one, though it may have been read: with its old time it would be no
+// newer than what it replaces. One that is merged keeps that time, and the names of its elements.
+int EncodeAnew(Arena* arena, Inode& table, JsonRecord* record, std::span<PerCFRowCol>* parts) {
+  Document* doc = record ? record->getDocument() : nullptr;
+  const TimeDescriptor times = doc ? doc->timeDescriptor() : TimeDescriptor();
+  const bool merges = times.GetCreateTime()->IsValid() && !times.GetDeleteTime()->IsValid();
+  if (!doc || merges) return JsonCoDec::encode(arena, table, record, parts);
+  if (int err = doc->EnsureFullyDecoded()) return err;
+  NumberElements(*doc);
+  const TimeAndUniq before = doc->GetRowTs();
+  doc->SetRowTs({});
+  const int err = JsonCoDec::encode(arena, table, record, parts);
+  doc->SetRowTs(before);
+  return err;
+}
+
 // Servers leave a family alone that a put does not name. So a document that replaces the stored one
 // has empty parts for those in which it has nothing, and so deletes them. The rows of a stream are
 // put family by family.
 int Encode(Arena* arena, Inode& table, JsonRecord* record, bool isDelete,
            std::vector<PerCFRowCol>* parts) {
   std::span<PerCFRowCol> own;
-  if (int err = JsonCoDec::encode(arena, table, record, &own)) return err;
+  if (int err = EncodeAnew(arena, table, record, &own)) return err;
   parts->assign(own.begin(), own.end());
   const bool replaces =
       !isDelete && record->getDocument()->timeDescriptor().GetDeleteTime()->IsValid();

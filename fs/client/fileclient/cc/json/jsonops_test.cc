@@ -217,6 +217,27 @@ TEST_F(JsonTest, APutLeavesNothingOfTheDocumentBefore) {
   EXPECT_TRUE(Load("k") == Map({Int("c", 5)}));
 }
 
+TEST_F(JsonTest, ADocumentThatWasReadIsPutAsANewOne) {
+  OpenJson();
+  JsonRecord first("k", &arena);
+  for (const StringRef field : {"c", "n"}) {
+    JsonValue* elements[] = {JsonValueAlloc(&arena), JsonValueAlloc(&arena)};
+    for (JsonValue* element : elements) element->SetInt64(1);
+    EXPECT_EQ(first.setArray(field, elements, 2), 0);
+  }
+  Store(std::vector{&first});
+  JsonRecord* read[2] = {};
+  const StringRef id = "k";
+  int* errors;
+  ASSERT_EQ(jsonGet(&arena, *table, {&id, 1}, &errors, &read[0]), 0);
+  EXPECT_EQ(read[0]->set("c[1]", int64_t{2}), 0);
+  Store(std::vector{read[0]});
+  ASSERT_EQ(jsonGet(&arena, *table, {&id, 1}, &errors, &read[1]), 0);
+  EXPECT_EQ(read[1]->getValue("c[1]")->INT64Value(), 2);
+  EXPECT_EQ(read[1]->getValue("n[1]")->INT64Value(), 1);
+  EXPECT_GT(read[1]->getDocument()->GetRowTs(), read[0]->getDocument()->GetRowTs());
+}
+
 TEST_F(JsonTest, AMarkerDeletesItsFieldAlsoWhereThatIsAFamily) {
   OpenJson();
   Store("k", Map({Int("c", 1), Int("m", 2), Int("n", 3)}));
