@@ -99,6 +99,15 @@ class DispatchThreaded {
     inbox_.compare_exchange_strong(asleep, nullptr, std::memory_order_acq_rel);
   }
 
+  bool RunInPlace(bool (*step)(void*), void* arg) {
+    GlobalDispatchWA* asleep = &asleep_;
+    if (!inbox_.compare_exchange_strong(asleep, nullptr, std::memory_order_acq_rel)) return false;
+    const uint64_t timersBefore = timersAdded_;
+    const bool result = step(arg);
+    if (ready_.head || timersAdded_ != timersBefore || !GoToSleep()) Wake();
+    return result;
+  }
+
   int TimeTillFirstEvent() const {
     if (timers_.empty()) return -1;
     auto wait = std::chrono::ceil<std::chrono::milliseconds>(timers_.top().due - Clock::now());
@@ -271,6 +280,14 @@ GlobalDispatch::CpuQid GlobalDispatch::GetMyQid(int* instance) {
 bool GlobalDispatch::Dispatch(bool forever) { return MyQueue().Dispatch(forever); }
 int GlobalDispatch::TimeTillFirstEvent() { return MyQueue().TimeTillFirstEvent(); }
 void GlobalDispatch::MarkInDispatch() { MyQueue().MarkAwake(); }
+
+bool GlobalDispatch::RunInPlace(int instance, uint32_t queue, bool (*step)(void*), void* arg) {
+  const CpuQueue mine = MyCpuQueue();
+  SetMyCpuQueue({instance, static_cast<int16_t>(queue)});
+  const bool result = MyQueue().RunInPlace(step, arg);
+  SetMyCpuQueue(mine);
+  return result;
+}
 
 int GlobalDispatch::GetDispatchHistory(uint32_t queue, std::span<CallbackFunc> history) {
   return Queue(MyCpuQueue().instance, queue).History(history);

@@ -37,14 +37,22 @@ void EventLoop::Remove(int socket, SocketHandler* handler) {
 // Every write is an edge, so nobody has to read the eventfd.
 void EventLoop::Wake() { eventfd_write(wakeUp_.get(), 1); }
 
+bool EventLoop::RunInPlace(int instance, uint32_t queue, bool (*step)(void*), void* arg) {
+  const std::unique_lock lock(awake_, std::try_to_lock);
+  return lock && GlobalDispatch::RunInPlace(instance, queue, step, arg);
+}
+
 void EventLoop::Run() {
-  for (;;) {
-    int wait = GlobalDispatch::Dispatch(true) ? 0 : GlobalDispatch::TimeTillFirstEvent();
-    ready_ = epoll_wait(epoll_.get(), events_.data(), events_.size(), wait);
-    if (ready_ < 0 && errno != EINTR) {
-      RPC_LOG("*** epoll failed %d, error %d %s", ready_, errno, strerror(errno));
+  for (std::unique_lock lock(awake_);;) {
+    const int wait = GlobalDispatch::Dispatch(true) ? 0 : GlobalDispatch::TimeTillFirstEvent();
+    lock.unlock();
+    const int ready = epoll_wait(epoll_.get(), events_.data(), events_.size(), wait);
+    if (ready < 0 && errno != EINTR) {
+      RPC_LOG("*** epoll failed %d, error %d %s", ready, errno, strerror(errno));
       poll(nullptr, 0, 100);  // it will fail again: spare the host a busy thread
     }
+    lock.lock();
+    ready_ = ready;
     GlobalDispatch::MarkInDispatch();
     for (int i = 0; i < ready_; i++) {
       if (void* handler = events_[i].data.ptr) {

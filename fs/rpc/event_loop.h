@@ -5,6 +5,7 @@
 #include <sys/epoll.h>
 
 #include <array>
+#include <mutex>
 
 #include "fs/common/unique_fd.h"
 
@@ -33,6 +34,11 @@ class EventLoop {
   // Ends the loop's wait. From any thread.
   void Wake();
 
+  // While the loop waits, and its queue sleeps, runs a step that belongs there on the calling
+  // thread, which is quicker than to wake the loop's: see GlobalDispatch::RunInPlace. A socket that
+  // it removes may still be reported once, before what it has posted runs. From any thread.
+  bool RunInPlace(int instance, uint32_t queue, bool (*step)(void* arg), void* arg);
+
   // A socket is added once, for reading and writing alike, and stays until it is removed. Only
   // then may it be closed and its handler deleted: what was reported of it meanwhile is dropped.
   [[nodiscard]] int Add(int socket, SocketHandler* handler);
@@ -41,6 +47,7 @@ class EventLoop {
   void Remove(int socket, SocketHandler* handler);
 
  private:
+  std::mutex awake_;  // held by the loop's thread but for its wait, and by who takes its place
   UniqueFd epoll_;
   UniqueFd wakeUp_;  // an eventfd
   std::array<epoll_event, 64> events_;

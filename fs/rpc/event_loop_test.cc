@@ -85,5 +85,40 @@ TEST_F(EventLoopTest, DropsWhatWasReportedOfARemovedSocket) {
   EXPECT_EQ(calls, 1);
 }
 
+TEST_F(EventLoopTest, LetsACallerTakeItsPlaceOnlyWhileItWaits) {
+  static std::thread::id ranOn[2];
+  static uint32_t queue;
+  static GlobalDispatchWA wa;
+  auto step = [](void*) {
+    ranOn[0] = std::this_thread::get_id();
+    queue = GlobalDispatch::GetMyQid();
+    auto posted = [](void*, int) {
+      ranOn[1] = std::this_thread::get_id();
+      done.release();
+    };
+    GlobalDispatch::Execute(posted, nullptr, 0, &wa);
+    return true;
+  };
+  auto takePlace = [&] { return loop.RunInPlace(0, GlobalDispatch::CpuQ_Rpc, step, nullptr); };
+  EXPECT_FALSE(takePlace());  // it does not run yet
+  Run();
+  while (!takePlace()) std::this_thread::yield();
+  done.acquire();
+  EXPECT_EQ(ranOn[0], std::this_thread::get_id());
+  EXPECT_NE(ranOn[1], std::this_thread::get_id());
+  EXPECT_EQ(queue, GlobalDispatch::CpuQ_Rpc);
+  EXPECT_EQ(GlobalDispatch::GetMyQid(), 0);
+
+  static std::binary_semaphore started{0}, goOn{0};
+  auto work = [](void*, int) {
+    started.release();
+    goOn.acquire();
+  };
+  GlobalDispatch::ExecuteAt(GlobalDispatch::CpuQ_Rpc, work, nullptr, 0, &wa);
+  started.acquire();
+  EXPECT_FALSE(takePlace());
+  goOn.release();
+}
+
 }  // namespace
 }  // namespace kivo::fs

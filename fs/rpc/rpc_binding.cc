@@ -30,8 +30,13 @@ void Post(RpcBinding* binding, RpcWorkArea* wa, CallbackFunc done, void* arg,
     (wa->callBinding->*kStep)(wa);
   };
   const RpcBindingInstance& module = wa->callBinding->module();
+  RpcServer& server = module.server();
   wa->srcCpuQid_ = doneQueue;
-  GlobalDispatch::ExecuteAt(module.server().iid_, module.queue(), step, wa, 0, &wa->globalWA);
+  if constexpr (kStep == &RpcPeer::NewCall || kStep == &RpcPeer::NewCallCB) {
+    const auto call = &RpcBindingInstance::CallAtOnce;
+    if (server.loop_.RunInPlace(server.iid_, module.queue(), call, wa)) return;
+  }
+  GlobalDispatch::ExecuteAt(server.iid_, module.queue(), step, wa, 0, &wa->globalWA);
 }
 
 // For a record that ends the call of the context, and frees that.

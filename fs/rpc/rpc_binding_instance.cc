@@ -148,6 +148,17 @@ void RpcBindingInstance::RunToSend() {
   while (RpcPeer* peer = peers.pop_front()) peer->Transmit();
 }
 
+bool RpcBindingInstance::CallAtOnce(void* arg) {
+  auto* wa = static_cast<RpcWorkArea*>(arg);
+  RpcPeer* peer = wa->callBinding;
+  if (peer->connectState_ != RpcPeer::Connected || !peer->calls_.empty()) return false;
+  RpcBindingInstance& module = peer->module();
+  module.toSend_.push_back(peer);  // or else NewCall would post RunToSend
+  peer->NewCall(wa);
+  module.RunToSend();
+  return true;
+}
+
 std::string RpcBindingInstance::WhoIAm(const RpcPeer& peer) const {
   // The addresses outside when the peer asks for them and there are any.
   const std::vector<IpAddr>& outside = server_.addresses_.GetExternalIPAddresses();

@@ -79,6 +79,10 @@ class RpcBindingInstance {
 
   // The binding has something to send. It leaves soon, with what else comes up until then.
   void Transmit(RpcPeer* peer);
+  // RpcPeer::NewCall for a caller whose thread runs in the place of the module's: the call leaves
+  // now. False, and nothing has happened, while the binding has others under way, since the
+  // module's thread sends those together. No user is called back: all but sending is left to it.
+  static bool CallAtOnce(void* wa);
 
   // Hands a new call to its program. Until it is answered, the call is the program's.
   void DispatchNewCall(std::unique_ptr<RpcCallContext> call, RpcPeer* peer);

@@ -9,15 +9,53 @@
 namespace kivo::fs {
 namespace {
 
+enum : uint32_t { kUnderWay, kOver, kSleeps };  // what RpcWorkArea::over_ holds
+
 // Waits for the end of the call. The first thing that a woken thread does is to wake others, two
 // at most: waking takes longer than all that the RPC thread does for a call.
 int Wait(RpcWorkArea* wa) {
-  while (!wa->over_.load(std::memory_order_acquire)) Futex(&wa->over_, FUTEX_WAIT, 0);
+  uint32_t state = kUnderWay;
+  wa->over_.compare_exchange_strong(state, kSleeps, std::memory_order_acquire);
+  while (wa->over_.load(std::memory_order_acquire) != kOver) Futex(&wa->over_, FUTEX_WAIT, kSleeps);
   for (std::atomic<uint32_t>* other : wa->wakes_) {
     if (other) Futex(other, FUTEX_WAKE, 1);
   }
   return wa->err;
 }
+
+// A near server answers sooner than a thread falls asleep and is woken. So who has called such a
+// server several times in a row first looks for the answer for a moment. Only one thread at a time
+// does: more would keep each other, and the RPC thread, from work.
+class ShortWait {
+ public:
+  explicit ShortWait(const RpcBinding* server) {
+    if (std::exchange(lastServer_, server) != server) quickOnes_ = 0;
+  }
+  ~ShortWait() {
+    const auto quick = looked_ ? kMoment : kMoment + kWaking;
+    quickOnes_ = Clock::now() < start_ + quick ? quickOnes_ + 1 : 0;
+  }
+
+  void LookFor(const std::atomic<uint32_t>& over) {
+    static std::atomic<bool> someoneLooks = false;
+    if (quickOnes_ < kInARow || someoneLooks.exchange(true, std::memory_order_relaxed)) return;
+    looked_ = true;
+    while (over.load(std::memory_order_relaxed) != kOver && Clock::now() < start_ + kMoment) {
+    }
+    someoneLooks.store(false, std::memory_order_relaxed);
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  static constexpr std::chrono::microseconds kMoment{25}, kWaking{15};
+  static constexpr uint32_t kInARow = 16;
+
+  static inline thread_local const RpcBinding* lastServer_ = nullptr;
+  static inline thread_local uint32_t quickOnes_ = 0;  // its last calls that were so short
+
+  const Clock::time_point start_ = Clock::now();
+  bool looked_ = false;
+};
 
 }  // namespace
 
@@ -36,11 +74,12 @@ void RpcThr::WakeCallers(List<RpcWorkArea, InRpcQueue>* callers) {
   // Once it is told, a thread may return, and its record be gone. Waking takes no more than the
   // address that it waited at, and nobody minds when it does so no longer. Those whom it wakes are
   // told before it is, since it may be awake: too early a wake-up would be their last.
+  uint32_t before = kUnderWay;
   while (RpcWorkArea* wa = callers->back()) {
     wa->LeaveQueue();
-    wa->over_.store(1, std::memory_order_release);
+    before = wa->over_.exchange(kOver, std::memory_order_acq_rel);
   }
-  Futex(first, FUTEX_WAKE, 1);
+  if (before == kSleeps) Futex(first, FUTEX_WAKE, 1);
 }
 
 int RpcThr::SendRequest(RpcBinding* binding, uint16_t programId, uint16_t procedureId,
@@ -49,6 +88,8 @@ int RpcThr::SendRequest(RpcBinding* binding, uint16_t programId, uint16_t proced
   if (GlobalDispatch::GetMyQid() == GlobalDispatch::GetRPCQid(binding->moduleIdx())) return EDEADLK;
   RpcWorkArea wa;
   binding->StartCall(programId, procedureId, request, response, nullptr, nullptr, 0, &wa, options);
+  ShortWait wait(binding);
+  wait.LookFor(wa.over_);
   return Wait(&wa);
 }
 

@@ -191,6 +191,7 @@ TEST_F(RpcCall, TenThousandInFlight) {
   }
 }
 
+// They send in the place of the RPC thread, look for their replies or sleep, and wake each other.
 TEST_F(RpcCall, ManyThreadsWaitAtOnce) {
   RpcBinding* server = BindingTo(StartModule(1));
   for (int callers : {1, 2, 16}) {

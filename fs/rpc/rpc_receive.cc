@@ -62,6 +62,7 @@ bool TakeReply(RpcWorkArea* wa, std::span<const uint8_t> message, size_t dataLen
 }
 
 void RpcConnection::SocketReady(uint32_t events) {
+  if (closed()) return;  // by a caller in the place of this thread, which learnt of the events late
   if (connectState_ == RpcPeer::Connecting) {
     if (!(events & (EPOLLOUT | EPOLLERR | EPOLLHUP))) return;
     NotifyConnected();

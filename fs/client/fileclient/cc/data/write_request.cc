@@ -233,7 +233,7 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
   const bool isInFile =
       inode.fattr(&KivClntFileAttr::dataInPrimaryFid) && offsetInPrimary < ClusterSize;
   if (isInFile || response.islastfilelet()) co_return 0;
-  if (!op.waits()) {
+  if (!op.hasBlockingRules()) {
     if (g_isQuon || inode.fattr(&KivClntFileAttr::chunkSize) == 0) co_return 0;
     // The bytes have arrived, so a failure only leaves the time for later.
     const Op::ActingAs asWriter(op, request->creds());

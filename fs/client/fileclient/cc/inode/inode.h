@@ -221,6 +221,8 @@ class Inode : public TableInode {
   Task<int> CheckOverlapAndFlush(Op& op, uint64_t startPos, uint64_t endPos, bool wait);
   [[nodiscard]] int CreateNewBuffer(Op& op, const ChunkWrite& write, const WriteOptions& options,
                                     std::unique_ptr<KivClntWriteBuffer>* made);
+  bool TakeTurn(KivClntWriteBuffer* buffer);
+  void PassTurn();
   void MarkBufferClean(InodeRef* holder, uint64_t ticket, int err);
 
   InodeTab& itab_;
@@ -264,6 +266,12 @@ class Inode : public TableInode {
     int running = 0;
   };
   std::array<DeferredOp, 2> deferredOps_;
+
+  // ---- Sending. Guarded by flushMutex_.
+
+  int numFlushing_ = 0;                      // buffers whose turn it is
+  std::deque<KivClntWriteBuffer*> toFlush_;  // those that wait for theirs
+  Condition hasRoom_;                        // for more buffers
 };
 
 }  // namespace kivo::fs

@@ -13,6 +13,10 @@
 
 namespace kivo::fs {
 
+// So many buffers of a file are sent at a time. They keep a fast connection busy, and what others
+// ask of its server does not queue behind all that a writer is ahead.
+constexpr int kMaxFlushing = 32;
+
 Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions options) {
   if (wbufErr_ != 0) co_return wbufErr_;
   const bool flushInline = options.flushInline || ClientSettings().flushInline;
@@ -39,7 +43,7 @@ Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions opt
   }
   if (leaving) queueIsFull = co_await FlushWriteBuf(op, lock, &leaving, flushInline);
 
-  while (wbufErr_ == 0 && wbufCount_ > NumWBufToWaitBehind) (void)co_await flushed_.Wait(op, lock);
+  while (wbufErr_ == 0 && wbufCount_ > NumWBufToWaitBehind) (void)co_await hasRoom_.Wait(op, lock);
   lock.unlock();
   if (queueIsFull && wbufErr_ == 0) (void)co_await g_WriteQueue.Wait(op);
   co_return wbufErr_;
@@ -48,7 +52,7 @@ Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions opt
 int Inode::CreateNewBuffer(Op& op, const ChunkWrite& write, const WriteOptions& options,
                            std::unique_ptr<KivClntWriteBuffer>* made) {
   auto buffer = std::make_unique<KivClntWriteBuffer>(InodeRef::Of(*this), write, options,
-                                                     /*isAsync=*/!op.waits());
+                                                     op.hasBlockingRules());
   if (int err = op.AddCredentials(buffer->creds())) {
     KTRACE(Client, Err, "CreateNewBuffer: table: %s, failed to add credentials, rc %d for fid %s",
            name().c_str(), err, write.filelet.Text().c_str());
@@ -71,12 +75,38 @@ Task<int> Inode::FlushWriteBuf(Op& op, Lock& lock, std::unique_ptr<KivClntWriteB
   flushList_.push_back(mine);
   buffer->Seal(mine.ticket);
   while (IsOnItsWay(mine)) (void)co_await flushed_.Wait(op, lock);
-  if (!doInline) co_return g_WriteQueue.Enq(std::move(buffer));
-
   lock.unlock();
-  (void)co_await buffer->Flush(op);  // the inode keeps the error
+  bool queueIsFull = false;
+  if (doInline) {
+    (void)co_await buffer->Flush(op);  // the inode keeps the error
+  } else {
+    queueIsFull = g_WriteQueue.Enq(std::move(buffer));
+  }
   lock.lock();
-  co_return false;
+  co_return queueIsFull;
+}
+
+// Whether a buffer is to be sent now. Else it begins once another passes its turn on.
+bool Inode::TakeTurn(KivClntWriteBuffer* buffer) {
+  Lock lock(flushMutex_);
+  if (numFlushing_ == kMaxFlushing) {
+    toFlush_.push_back(buffer);
+    return false;
+  }
+  ++numFlushing_;
+  return true;
+}
+
+void Inode::PassTurn() {
+  Lock lock(flushMutex_);
+  if (toFlush_.empty()) {
+    --numFlushing_;
+    return;
+  }
+  KivClntWriteBuffer* const next = toFlush_.front();
+  toFlush_.pop_front();
+  lock.unlock();
+  next->BeginFlush(/*postFirst=*/true);
 }
 
 Task<int> Inode::FlushOutstandingWbuf(Op& op, Lock& lock, bool doInline) {
@@ -127,7 +157,10 @@ void Inode::MarkBufferClean(InodeRef* holder, uint64_t ticket, int err) {
   if (wbufErr_ == 0) wbufErr_ = err;
   lastWritten_ = ++itab_.changes_;
   flushList_.erase(std::ranges::lower_bound(flushList_, ticket, {}, &Outstanding::ticket));
-  --wbufCount_;
+  // Writers who wait go on with some room, so that they are not woken for each buffer.
+  if (--wbufCount_ <= NumWBufToWaitBehind - NumWBufToWaitBehind / 8 || wbufErr_ != 0) {
+    hasRoom_.NotifyAll();
+  }
   flushed_.NotifyAll();
   holder->ResetUnlessLast();
 }

@@ -353,6 +353,36 @@ TEST_F(WriteBackTest, SetsTheTimeOfAccess) {
   EXPECT_EQ(sent[0].creds().gids(0), kGroup);
 }
 
+// A file whose server does not answer holds up no other, and is sent once it does.
+TEST_F(WriteBackTest, WritesWhileAnotherFileIsStuck) {
+  constexpr int kBuffers = 100;  // more than there are threads, or are sent at a time
+  std::mutex mutex;
+  std::vector<std::function<void()>> answer;
+  const Fault hold{0, [&](standin::Call& call) {
+                     std::lock_guard lock(mutex);
+                     answer.push_back(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
+                   }};
+  Fail(FileWriteMCProc, hold, /*times=*/0);
+  const InodeRef stuck = file;
+  for (int i = 0; i < kBuffers; ++i) ASSERT_EQ(Write(2 * i * BlockSize, "x"), 0);
+  EXPECT_EQ(stuck->FlushBuffers(0, /*wait=*/false), 0);
+  const auto numHeld = [&] {
+    std::lock_guard lock(mutex);
+    return answer.size();
+  };
+  while (numHeld() < 32) std::this_thread::yield();
+  cluster.Heal();
+
+  Create("other");
+  ASSERT_EQ(Write(0, "y"), 0);
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_TRUE(stuck->HasPendingBuffers());
+  EXPECT_EQ(numHeld(), 32);
+  for (const auto& release : answer) release();
+  EXPECT_EQ(stuck->FlushBuffers(), 0);
+  EXPECT_EQ(cluster.Contents("/file")->size(), 2 * (kBuffers - 1) * BlockSize + 1);
+}
+
 // Two writers, each of whom owns every other piece of the file, one who closes it again and again
 // and the idle flusher, while the servers are slow, busy or break connections off after the write.
 // A writer always finds his own bytes on the server once he has asked for them.

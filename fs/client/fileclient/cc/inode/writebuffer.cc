@@ -67,12 +67,12 @@ void ChunkWrite::Advance(int length) {
 }
 
 KivClntWriteBuffer::KivClntWriteBuffer(InodeRef inode, const ChunkWrite& write,
-                                       const WriteOptions& options, bool isAsync)
+                                       const WriteOptions& options, bool asIfWaiting)
     : inode_(std::move(inode)),
       offsetInPrimary_(write.offsetInPrimary),
       arena_(std::make_unique<google::protobuf::Arena>(RoomForRequest())),
       writeReq_(google::protobuf::Arena::CreateMessage<WriteFileRequest>(arena_.get())),
-      isAsync_(isAsync) {
+      asIfWaiting_(asIfWaiting) {
   write.filelet.Put(writeReq_->mutable_fid());
   writeReq_->set_offset(write.clusterOff);
   writeReq_->set_count(0);
@@ -260,9 +260,21 @@ int KivClntWriteBuffer::FlushWrite() {
 }
 
 void KivClntWriteBuffer::FlushWriteAsync(CallbackFunc cb, void* cbarg) {
-  flushWA_ = AllocKivClientWriteWA();
-  flushWA_->Enter(inode_->client(), creds());
-  flushWA_->Start(QueueOf(inode_->primaryFid_), Flush(*flushWA_), cb, cbarg, {.postFirst = true});
+  flushed_ = {cb, cbarg};
+  if (inode_->TakeTurn(this)) BeginFlush(/*postFirst=*/false);
+}
+
+void KivClntWriteBuffer::BeginFlush(bool postFirst) {
+  const auto start = [this](bool post) {
+    flushWA_ = AllocKivClientWriteWA();
+    flushWA_->Enter(inode_->client(), creds());
+    flushWA_->Start(QueueOf(inode_->primaryFid_), Flush(*flushWA_), flushed_.func, flushed_.arg,
+                    {.postFirst = post, .asIfWaiting = asIfWaiting_});
+  };
+  const bool encrypts = inode_->client().securityEnabled_ && inode_->IsWireSecurityEnabled();
+  if (!encrypts) return start(postFirst);
+  // That takes longer than all the rest, so several threads do it side by side.
+  g_WriteQueue.ScheduleAsyncRequest([=] { start(false); });
 }
 
 Task<int> KivClntWriteBuffer::Flush(Op& op) {
@@ -275,6 +287,7 @@ Task<int> KivClntWriteBuffer::Flush(Op& op) {
            static_cast<unsigned long long>(offsetInPrimary_), Fid(writeReq_->fid()).Text().c_str());
   }
   pages_.Trim(0);
+  if (flushWA_) inode_->PassTurn();
   inode_->MarkBufferClean(&inode_, ticket_, err);
   (void)co_await inode_.Release(op);
   op.client().itab_->BufferDone();

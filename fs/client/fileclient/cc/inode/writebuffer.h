@@ -27,9 +27,9 @@ class KivClntWriteBuffer final : public WriteBuffer {
  public:
   static constexpr int MaxSendIov = 64;
 
-  // An empty one, for bytes from there on. With `isAsync` it is sent from the file's queue.
+  // An empty one, for bytes from there on. `asIfWaiting` tells that a blocking call writes them.
   KivClntWriteBuffer(InodeRef inode, const ChunkWrite& write, const WriteOptions& options,
-                     bool isAsync);
+                     bool asIfWaiting);
   ~KivClntWriteBuffer() override;
 
   CredentialsMsg* creds();  // of whoever writes: all its bytes are sent in his name
@@ -50,8 +50,11 @@ class KivClntWriteBuffer final : public WriteBuffer {
   // Sends it in its writer's name, whoever the operation acts for, and tells the inode.
   Task<int> Flush(Op& op);
   int FlushWrite() override;
-  bool IsAsync() const override { return isAsync_; }
+  bool IsAsync() const override { return true; }
+  // Sends it in its turn among the buffers of its file. A reply is handled on the file's queue.
   void FlushWriteAsync(CallbackFunc cb, void* cbarg) override;
+  // Its turn has come. With `postFirst` nothing is sent inside the call.
+  void BeginFlush(bool postFirst);
 
   uint64_t idleId_ = 0;  // the idle flusher's
 
@@ -66,9 +69,10 @@ class KivClntWriteBuffer final : public WriteBuffer {
   const uint64_t offsetInPrimary_;
   const std::unique_ptr<google::protobuf::Arena> arena_;  // of the request and all in it
   WriteFileRequest* const writeReq_;
-  const bool isAsync_;
+  const bool asIfWaiting_;
   uint64_t ticket_ = 0;
   Op* flushWA_ = nullptr;  // of FlushWriteAsync
+  AsyncTask flushed_;      // what it then calls
 
   // The bytes as they are sent: on pages of its own, filled up to a position, or the writer's.
   PageSet pages_;

@@ -22,7 +22,7 @@ class WriteBuffer {
   virtual int FlushWrite() = 0;
 
   // Whether the buffer needs no thread to be sent. The queue then calls FlushWriteAsync at once,
-  // which must not call back inside the call; `cb` may free the buffer.
+  // whose `cb` may free the buffer.
   virtual bool IsAsync() const { return false; }
   virtual void FlushWriteAsync(CallbackFunc cb, void* cbarg) { cb(cbarg, FlushWrite()); }
 };
@@ -46,8 +46,9 @@ class WriteQueue {
   // error.
   [[nodiscard]] int Init(int threads);
 
-  // Queues a buffer in any case, and returns whether there are too many now. For one of many
-  // short jobs no thread is woken while another is on its way, who wakes the next.
+  // Queues a buffer in any case, and returns whether there are too many now. One that needs no
+  // thread may end inside the call, so its owner holds no lock. For one of many short jobs no
+  // thread is woken while another is on its way, who wakes the next.
   bool Enq(std::unique_ptr<WriteBuffer> buffer, bool isOneOfMany = false);
   bool IsFull();
   // Returns when there are no longer too many.
