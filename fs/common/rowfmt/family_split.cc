@@ -35,7 +35,8 @@ int Resolve(SerFamInfo* family, StringRef path, Document* doc, Place* place) {
     if (place->slot < 0) return 0;
     doc = doc->GetChildAt(place->slot)->Container();
   }
-  family->action = SerAction::SetBuffer;
+  const DocKeyValue* root = place->slot < 0 ? nullptr : place->parent->GetChildAt(place->slot);
+  family->action = root && root->IsDeleteMarker() ? SerAction::DeleteCF : SerAction::SetBuffer;
   return 0;
 }
 

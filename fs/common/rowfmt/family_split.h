@@ -25,7 +25,7 @@ enum class SerAction : uint32_t {
   Unknown,
   NoAction,   // the document has nothing at the family's path
   SetBuffer,  // it has
-  DeleteCF,   // a value on the path has no fields, so the family's content goes
+  DeleteCF,   // a value on the path has no fields, or the field is deleted: the content goes
 };
 
 struct SerFamInfo {

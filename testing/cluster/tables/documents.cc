@@ -71,6 +71,8 @@ class Merger {
   // What becomes of a field; nothing when it is gone.
   std::optional<Field> Merged(std::optional<Field> old, const Field& change) {
     if (change.op == rows::kDelete || change.marksDelete()) return {};
+    // What was never created is no value: a family that is deleted gets such a null.
+    if (change.updated && !change.created && !change.op && !change.container()) return old;
     const bool combines = change.op == rows::kAppend || change.op == rows::kIncrement;
     const bool replaces = change.op == rows::kSet || change.op == rows::kSetOrReplace;
     if (old && combines && !change.container()) return Combined(*std::move(old), change);

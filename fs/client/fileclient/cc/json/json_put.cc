@@ -3,8 +3,11 @@
 #include <deque>
 #include <mutex>
 
+#include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/fileclient/cc/json/codec.h"
 #include "fs/client/fileclient/cc/json/jsonops.h"
+#include "fs/client/fileclient/cc/putbuffer/encode.h"
+#include "fs/client/fileclient/cc/table/schema.h"
 #include "fs/client/fileclient/cc/tableops/put.h"
 #include "fs/client/fileclient/cc/tableops/row_ops.h"
 #include "fs/client/fileclient/cc/tablerows/put.h"
@@ -119,6 +122,55 @@ int LogDelete(int err) {
   return err;
 }
 
+// Names the elements of arrays by their places, and not by when they were stored before.
+void NumberElements(const Document& doc) {
+  for (uint32_t slot = 0; slot < doc.NumChild(); ++slot) {
+    DocKeyValue* field = doc.GetChildAt(slot);
+    if (!field) continue;
+    ArrayIndexDescriptor* index = field->GetArrayIndexDescriptor();
+    if (index && !index->HasPosition()) index->SetAssocIndexAsAbsIndex(slot);
+    if (field->Container()) NumberElements(*field->Container());
+  }
+}
+
+// Stores a document as a new one, though it may have been read: with its old time it would be no
+// newer than what it replaces. One that is merged keeps that time, and the names of its elements.
+int EncodeAnew(Arena* arena, Inode& table, JsonRecord* record, std::span<PerCFRowCol>* parts) {
+  Document* doc = record ? record->getDocument() : nullptr;
+  const TimeDescriptor times = doc ? doc->timeDescriptor() : TimeDescriptor();
+  const bool merges = times.GetCreateTime()->IsValid() && !times.GetDeleteTime()->IsValid();
+  if (!doc || merges) return JsonCoDec::encode(arena, table, record, parts);
+  if (int err = doc->EnsureFullyDecoded()) return err;
+  NumberElements(*doc);
+  const TimeAndUniq before = doc->GetRowTs();
+  doc->SetRowTs({});
+  const int err = JsonCoDec::encode(arena, table, record, parts);
+  doc->SetRowTs(before);
+  return err;
+}
+
+// Servers leave a family alone that a put does not name. So a document that replaces the stored one
+// has empty parts for those in which it has nothing, and so deletes them. The rows of a stream are
+// put family by family.
+int Encode(Arena* arena, Inode& table, JsonRecord* record, bool isDelete,
+           std::vector<PerCFRowCol>* parts) {
+  std::span<PerCFRowCol> own;
+  if (int err = EncodeAnew(arena, table, record, &own)) return err;
+  parts->assign(own.begin(), own.end());
+  const bool replaces =
+      !isDelete && record->getDocument()->timeDescriptor().GetDeleteTime()->IsValid();
+  if (own.empty() || !replaces || table.skarel()) return 0;
+  const SchemaRef schema = table.schema();
+  for (const uint32_t id : schema->sortedCFIds) {
+    const auto family = static_cast<int>(id);
+    if (std::ranges::find(own, family, &PerCFRowCol::cfid) == own.end()) {
+      parts->push_back({family, {}});
+    }
+  }
+  std::ranges::sort(*parts, {}, &PerCFRowCol::cfid);
+  return 0;
+}
+
 int jsonCheckAndHelper(Arena* arena, Inode& table, std::span<const FilterMsg* const> filters,
                        std::span<JsonRecord* const> records, int** errorsOut, bool** executedOut,
                        bool isDelete, bool isChangelog) {
@@ -126,8 +178,8 @@ int jsonCheckAndHelper(Arena* arena, Inode& table, std::span<const FilterMsg* co
   int* errors = *errorsOut = ArenaArray<int>(arena, records.size());
   bool* executed = *executedOut = ArenaArray<bool>(arena, records.size());
   for (size_t i = 0; i < records.size(); ++i) {
-    std::span<PerCFRowCol> parts;
-    if ((errors[i] = JsonCoDec::encode(arena, table, records[i], &parts)) != 0) {
+    std::vector<PerCFRowCol> parts;
+    if ((errors[i] = Encode(arena, table, records[i], isDelete, &parts)) != 0) {
       KTRACE(ApiCommon, Err, "ERROR %d during encoding @ %zu. Ret col = %p\n", errors[i], i,
              parts.data());
       continue;
@@ -146,7 +198,7 @@ int jsonCheckAndHelper(Arena* arena, Inode& table, std::span<const FilterMsg* co
     for (const PerCFRowCol& part : parts) {
       bytes.push_back(part.cfRowCol);
       ids.push_back(part.cfid);
-      families.add_qualifiers()->set_family(part.cfid);
+      if (!part.cfRowCol.empty()) families.add_qualifiers()->set_family(part.cfid);
     }
     KivoCUpdateAndGet outcome;
     errors[i] =
@@ -168,8 +220,8 @@ int jsonPut(Arena* arena, Inode& table, std::span<JsonRecord* const> records, cb
             void* ctx, bool isPrivilegedOp, TimeAndUniq userTs) {
   auto call = std::make_unique<JsonPutCall>(arena, records.size(), cb, ctx);
   for (int i = 0; i < std::ssize(records); ++i) {
-    std::span<PerCFRowCol> parts;
-    if (int err = JsonCoDec::encode(arena, table, records[i], &parts); err != 0 || parts.empty()) {
+    std::vector<PerCFRowCol> parts;
+    if (int err = Encode(arena, table, records[i], false, &parts); err != 0 || parts.empty()) {
       KTRACE(ApiCommon, Err, "ERROR %d during encoding @ %d. Ret col = %p, cfs=0\n", err, i,
              parts.data());
       call->Refuse(i, err != 0 ? err : EINVAL);
@@ -177,7 +229,9 @@ int jsonPut(Arena* arena, Inode& table, std::span<JsonRecord* const> records, cb
     }
     KivoCPut& put = call->Add(i, TYPE_PUT_ROW_ASYNC, records[i]->getKey(), /*json=*/true,
                               isPrivilegedOp, records[i]->HasDeletes(), userTs);
-    for (const PerCFRowCol& part : parts) put.addFamily(part.cfid, part.cfRowCol);
+    for (const auto& [family, bytes] : parts) {
+      put.addFamily(family, bytes.empty() ? jsondeleteCFBuf() : bytes);
+    }
   }
   const int err = JsonPutCall::Submit(std::move(call), table);
   if (err != 0) KTRACE(ApiCommon, Err, "ERROR %d during put submission\n", err);

@@ -20,7 +20,8 @@ using cbJsonFunc = void (*)(void* ctx, int* errors, int* indexes, int count);
 // These return when the rows are buffered, with the error that stopped that. Whatever they return,
 // each document is told of once: 21 or more at a time, one call after the other, on any thread and
 // maybe before they return; an empty list by one call that tells of none. The arena and the ids
-// are theirs until the last call, which may free them. A document without fields is EINVAL.
+// are theirs until the last call, which may free them. A document without fields is EINVAL; one
+// that was filled by `set` replaces the stored one, in all families.
 [[nodiscard]] int jsonPut(Arena* arena, Inode& table, std::span<JsonRecord* const> records,
                           cbJsonFunc cb, void* ctx, bool isPrivilegedOp = false,
                           TimeAndUniq userTs = {});

@@ -203,6 +203,50 @@ TEST_F(JsonTest, EveryDocumentIsToldOfOnce) {
   EXPECT_EQ(refused.results, (std::map<int, int>{{0, EIO}, {1, EINVAL}, {2, EIO}}));
 }
 
+TEST_F(JsonTest, APutLeavesNothingOfTheDocumentBefore) {
+  OpenJson();
+  Store("k", Map({Named("a", Map({Int("b", 1)})), Int("c", 2), Int("n", 3)}));
+  const Field second = Map({Named("a", Map({Int("x", 4)}))});
+  Store("k", second);
+  EXPECT_TRUE(Load("k") == second);
+
+  JsonRecord* const records[] = {Record("k", Map({Int("c", 5)}))};
+  int* errors;
+  bool* executed;
+  ASSERT_EQ(jsonCheckAndPut(&arena, *table, {}, records, &errors, &executed), 0);
+  EXPECT_TRUE(Load("k") == Map({Int("c", 5)}));
+}
+
+TEST_F(JsonTest, ADocumentThatWasReadIsPutAsANewOne) {
+  OpenJson();
+  JsonRecord first("k", &arena);
+  for (const StringRef field : {"c", "n"}) {
+    JsonValue* elements[] = {JsonValueAlloc(&arena), JsonValueAlloc(&arena)};
+    for (JsonValue* element : elements) element->SetInt64(1);
+    EXPECT_EQ(first.setArray(field, elements, 2), 0);
+  }
+  Store(std::vector{&first});
+  JsonRecord* read[2] = {};
+  const StringRef id = "k";
+  int* errors;
+  ASSERT_EQ(jsonGet(&arena, *table, {&id, 1}, &errors, &read[0]), 0);
+  EXPECT_EQ(read[0]->set("c[1]", int64_t{2}), 0);
+  Store(std::vector{read[0]});
+  ASSERT_EQ(jsonGet(&arena, *table, {&id, 1}, &errors, &read[1]), 0);
+  EXPECT_EQ(read[1]->getValue("c[1]")->INT64Value(), 2);
+  EXPECT_EQ(read[1]->getValue("n[1]")->INT64Value(), 1);
+  EXPECT_GT(read[1]->getDocument()->GetRowTs(), read[0]->getDocument()->GetRowTs());
+}
+
+TEST_F(JsonTest, AMarkerDeletesItsFieldAlsoWhereThatIsAFamily) {
+  OpenJson();
+  Store("k", Map({Int("c", 1), Int("m", 2), Int("n", 3)}));
+  JsonRecord change("k", &arena);
+  for (const StringRef field : {"c", "m"}) EXPECT_EQ(change.getDocument()->setDelete(field), 0);
+  Store(std::vector{&change});
+  EXPECT_TRUE(Load("k") == Map({Int("n", 3)}));
+}
+
 TEST_F(JsonTest, BothDeletesRemoveAllFamilies) {
   OpenJson();
   const StringRef ids[] = {"1", "2", "3"};
