@@ -93,12 +93,12 @@ Task<int> Fidmap::Ask(Op& op, const Inode& inode, Place place, bool isUpdate, Fi
     // Nobody else looks at the fids of an entry that is being filled.
     entry->filling = true;
     lock.unlock();
+    const uint64_t mtime = inode.fattr(&KivClntFileAttr::mtime);
     uint64_t fetched = 0;
     int err;
     if (isUpdate) {
       err = co_await ops::AllocateFid(op, inode, place.chunkIdx, &entry->fids[place.idx]);
     } else {
-      entry->mtime = inode.fattr(&KivClntFileAttr::mtime);
       err = co_await ops::FetchFidsForChunks(op, &inode, inode.primaryFid_,
                                              place.chunkIdx - place.idx, entry->fids, &fetched);
     }
@@ -107,6 +107,7 @@ Task<int> Fidmap::Ask(Op& op, const Inode& inode, Place place, bool isUpdate, Fi
     entry->filled.NotifyAll();
     if (err != 0) co_return err;
     if (!isUpdate || entry->valid == 0) entry->entryCTime = NowSecs();
+    if (!isUpdate) entry->mtime = mtime;
     entry->valid = isUpdate ? entry->valid | place.bit() : fetched;
   }
   if (entry->valid & place.bit()) {
