@@ -34,6 +34,7 @@ class ProducerRecordBatch {
 
   int64_t seqnum() const { return seqnum_; }
   std::vector<RecordCallbackCtx*> records() const;
+  ProducerRecordCommon* lastRecord() const { return lastRecord_->record_; }
   int numRecords() const { return numRecords_; }
   uint64_t size() const { return claim_.GetClaimSz(); }
   uint64_t bytes() const { return bytes_; }

@@ -325,7 +325,7 @@ int SkarelFlushBuffer::Follow(int err, const TabletEntry& tablet) {
 void SkarelFlushBuffer::Complete(int err) {
   for (const size_t row : open_) results_[row].err = err;
   encoded_.FreeMem();
-  run_.batches.front().records().front()->record_->DoCallbacks(results_, address_.feedIndex);
+  run_.batches.front().lastRecord()->DoCallbacks(results_, address_.feedIndex);
   run_.batches.clear();
   sendBuffer_->FlusherDone(run_);
 }
