@@ -31,7 +31,7 @@ target_compile_options(kivo_flags INTERFACE
   $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-mismatched-new-delete>)
 if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
   # ccache can serve what uses a precompiled header if that has no time stamps, and if the command
-  # does not name its source, which CMake would do by a path of this working tree (see kivo_pch).
+  # does not name its source, which CMake would do by a path of this working tree.
   set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
   target_compile_options(kivo_flags INTERFACE "SHELL:-Xclang -fno-pch-timestamp")
   # The stable algorithms of libstdc++ 12 use what it calls deprecated itself.
@@ -63,12 +63,6 @@ function(kivo_pch NAME)
     <shared_mutex> <span> <string> <string_view> <thread> <tuple> <unordered_map> <unordered_set>
     <utility> <vector> ${ARGN})
   set_property(GLOBAL PROPERTY KIVO_PCH ${NAME})
-  if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
-    file(RELATIVE_PATH header ${CMAKE_BINARY_DIR}
-      ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${NAME}.dir/cmake_pch.hxx)
-    set(CMAKE_CXX_COMPILE_OPTIONS_CREATE_PCH -Winvalid-pch -Xclang -emit-pch
-      -Xclang -include -Xclang ${header} -x c++-header PARENT_SCOPE)
-  endif()
 endfunction()
 
 function(kivo_precompile TARGET)
