@@ -317,6 +317,9 @@ class Streams extends Checks {
     equal(0, consumer.Commit(listener, TOPIC, FIRST, new long[] {7}, null, false, late));
     consumer.CloseListener(listener, 0);
     equal(new long[] {7}, late.await("commit")[0]);
+    consumer.Wakeup(listener);  // as a shutdown hook may
+    equal(EINVAL, consumer.Unsubscribe(listener));
+    consumer.CloseListener(listener, 0);
   }
 
   static void badSends() {
