@@ -346,7 +346,9 @@ class Streams extends Checks {
     equal(new int[] {EINVAL, 1, 0, 0}, Arrays.stream(results).mapToInt(result -> result.error).toArray());
     check(Arrays.stream(results).allMatch(result -> result.answers == 1));
     equal(EINVAL, producer.Flush(0));
-    producer.CloseProducer(open);
+    for (int twice = 0; twice < 2; twice++) producer.CloseProducer(open);
+    equal(EINVAL, producer.Flush(open));
+    equal(-EINVAL, producer.GetTopicInfo(open, T));
     closesAtTheFirstRefusal();
   }
 
