@@ -61,7 +61,7 @@ Task<int> CrossVolumeLink(Op& op, PathWalk* walk) {
   uint32_t cid = 0;
   bool fromCache = false;
   const int err = co_await cache.GetCidForVolume(op, volume.volName, volume.volLinkAttrType, &cid,
-                                                 &walk->volumeLink(), &volume.fid, &fromCache);
+                                                 &walk->volumeLink(), &walk->metFrom(), &fromCache);
   if (err != 0) {
     KTRACE(Client, Err, "ProcessVolLinkInResponse: GetCidForVolume failed for vol %s, err %s(%d)",
            volume.volName.c_str(), STRERROR(err), err);

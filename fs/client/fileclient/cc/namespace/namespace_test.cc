@@ -14,10 +14,12 @@
 #include "fs/common/errors.h"
 #include "fs/proto/braskcommon.pb.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/bare_user.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/cluster/tier.h"
 
 namespace kivo::fs {
 namespace {
@@ -209,6 +211,32 @@ TEST_F(NamespaceTest, ChangesOfOthersAreSeenInTime) {
   }
   clock.Advance(std::chrono::seconds(1));
   EXPECT_EQ(Find("/a/log"), Fid(second.cid, second.cinum, second.uniq));
+}
+
+// Also when the link is in a container of which the client knows nothing.
+TEST_F(NamespaceTest, WithinAMirrorVolumeLinksLeadToMirrors) {
+  const Fid a = MakeDirs("/a");
+  cluster.AddVolume("vol", "/a/vol");
+  cluster.tier().settings.isMirror = true;
+  ASSERT_EQ(client->cidCache_->ResetCidCacheEntry(kRoot.cid), 0);
+  Fail(PathWalkPlusProc, Fault::Alter<PathWalkPlusResponse>([](auto& reply, auto&) {
+         reply.mutable_presult()->rbegin()->mutable_node()->set_cid(4711);
+       }));
+  Fail(ReaddirProc, Fault::Alter<ReaddirResponse>([](auto& reply, auto&) {
+         reply.mutable_ent()->rbegin()->mutable_node()->set_cid(4711);
+       }));
+  const auto wantedMirror = [&] {
+    const auto asked = cluster.requests<diva::ContainerRootLookupRequest>(
+        DivaProgramId, diva::ContainerRootLookupProc);
+    return asked.back().rootpath() == "vol" && asked.back().wantmirror();
+  };
+  std::vector<KivClntFileAttr> entries;
+  EXPECT_EQ(client->Readdir(a, &entries), 0);
+  EXPECT_TRUE(wantedMirror());
+  client->cidCache_->RemoveVolume("vol");
+  cluster.tier().settings.isMirror = false;
+  Find("/a/vol");
+  EXPECT_TRUE(wantedMirror());
 }
 
 TEST_F(NamespaceTest, NewEntriesAreToldFromOldOnes) {

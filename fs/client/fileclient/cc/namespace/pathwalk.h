@@ -61,6 +61,8 @@ class PathWalk {
   // ---- kVolume: the root directory of the volume is looked up that the link found() names
 
   const AttrMsg& volumeLink() const { return *volumeLink_; }  // its attributes
+  // The directory whose server met the link: of the same volume, and its container is known.
+  const Fid& metFrom() const { return metFrom_; }
   // It was looked up before, and is not there. 0: it was not.
   uint32_t staleCid() const { return staleCid_; }
   // `fromCache` tells that it may be outdated.
@@ -118,6 +120,7 @@ class PathWalk {
   int chain_ = 0;  // of these, at the end of the path
   int volumeLinks_ = 0;
   std::shared_ptr<AttrMsg> volumeLink_;
+  Fid metFrom_;
   std::string linkName_;    // of the link in directory()
   uint32_t cachedCid_ = 0;  // of the volume that the next request enters, if it may be outdated
   uint32_t staleCid_ = 0;
