@@ -100,7 +100,7 @@ Task<int> LookUp(Op& op, std::string_view path, Fid* fid, bool isKnown, KivClntF
            static_cast<int>(path.size()), path.data());
     co_return err;
   }
-  if (attr && options.attrFromCache && !walk->askedServer()) *options.attrFromCache = true;
+  if (attr && options.attrFromCache && !walk->found().valid) *options.attrFromCache = true;
   if (walk->found().valid) client.itab_->Refresh(*fid, {walk->found(), asked});
   if (IsWholePath(options)) {
     client.fidCache_->CreateFidCacheEntry(path, {*fid, op.uid(), walk->learnt(), walk->names()});

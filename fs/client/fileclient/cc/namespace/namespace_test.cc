@@ -213,6 +213,35 @@ TEST_F(NamespaceTest, ChangesOfOthersAreSeenInTime) {
   EXPECT_EQ(Find("/a/log"), Fid(second.cid, second.cinum, second.uniq));
 }
 
+// Its names are remembered, and this client uses the old file still.
+TEST_F(NamespaceTest, AnOpenSeesWhatTheFileOfThatNameIsNow) {
+  FakeClock clock;
+  const Fid a = MakeDirs("/a");
+  const standin::Fid directory{a.cid, a.cinum, a.uniq};
+  MakeLink(kRoot, "link", "a/file");
+  InodeRef held, file;
+  ASSERT_EQ(client->Create(a, "file", {}, &held), 0);
+  const Fid old = held->primaryFid_;
+  const std::function<int()> opens[] = {
+      [&] { return client->OpenFid(a, "file", {}, {}, &file); },
+      [&] { return client->Open("/link", &file); },
+      [&] { return client->Open("/a/file", &file); },
+  };
+  uint64_t size = 0;
+  for (const auto& open : opens) {
+    ASSERT_EQ(other.Write({old.cid, old.cinum, old.uniq}, size++, "x"), 0);
+    ASSERT_EQ(open(), 0);
+    EXPECT_EQ(file->fileSize(), size);
+  }
+  for (const auto& open : opens) {
+    ASSERT_EQ(other.Unlink(directory, "file"), 0);
+    const standin::Fid made = other.Create(directory, "file");
+    held = file;
+    ASSERT_EQ(open(), 0);
+    EXPECT_EQ(file->primaryFid_, Fid(made.cid, made.cinum, made.uniq));
+  }
+}
+
 // Also when the link is in a container of which the client knows nothing.
 TEST_F(NamespaceTest, WithinAMirrorVolumeLinksLeadToMirrors) {
   const Fid a = MakeDirs("/a");

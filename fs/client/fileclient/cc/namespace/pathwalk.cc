@@ -90,7 +90,6 @@ void PathWalk::PutRequest(PathWalkPlusRequest* request) {
   }
   if (sent_ == 0) request->add_pathcomponents(".");
   asked_ = cache_.Now();
-  askedServer_ = true;
 }
 
 // Takes over what was found. False if that can't be an answer.

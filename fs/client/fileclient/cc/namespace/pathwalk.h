@@ -80,7 +80,6 @@ class PathWalk {
   std::string_view missing() const { return isMissing_ ? rest_ : std::string_view(); }
 
   bool usedCache() const { return usedCache_; }
-  bool askedServer() const { return askedServer_; }
   // When the oldest was learnt of all that led to the end.
   const LookupCache::Moment& learnt() const { return learnt_; }
   // The names that led there.
@@ -113,7 +112,6 @@ class PathWalk {
   LookupCache::Moment learnt_;
   LookupCache::Moment asked_;  // with the last request
   bool usedCache_ = false;
-  bool askedServer_ = false;
   std::vector<LookupCache::Mark> names_;
 
   int symlinks_ = 0;
