@@ -394,7 +394,7 @@ class Streams extends Checks {
     long handle = admin.OpenAdmin(null);
     int made = admin.CreateTopic(handle, T, 8, 2);
     check(made == 0 || made == 17);  // the first reply may have been lost
-    admin.CloseAdmin(handle);
+    for (int twice = 0; twice < 2; twice++) admin.CloseAdmin(handle);
     prove(8, arguments.length > 0 ? Integer.parseInt(arguments[0]) : 5);
   }
 }
