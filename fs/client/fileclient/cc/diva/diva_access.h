@@ -169,7 +169,8 @@ class DivaAccess {
   Task<int> MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTries, bool moveMaster,
                            bool invalidate = true);
   Task<int> UpdateDivaInfo(Op& op);
-  Task<int> UpdateDivaInfoFile(Op& op);
+  // `givesUp`, whatever the mount is, for those who have a loop of their own.
+  Task<int> UpdateDivaInfoFile(Op& op, bool givesUp);
   bool AdoptNewDivas();
   RpcBinding* BindingTo(std::span<const IpAddr> ips, uint16_t port) const;
   // Lets other processes know.

@@ -401,6 +401,21 @@ TEST_F(DivaAccessTest, AClosingClientStopsTrying) {
   for (std::thread& caller : callers) caller.join();
 }
 
+// Who must not wait without end doesn't do so for the list of DIVAs either.
+TEST_F(DivaAccessTest, SomeGiveUpOnAHardMount) {
+  SetHardMount(true);
+  StandInCluster cluster({.divas = 2});
+  const auto access = Open(cluster);
+  for (int i : {0, 1}) cluster.diva(i).Stop();
+  diva::ClusterInfoResponse response;
+  EXPECT_EQ(access->Call({.procedure = diva::ClusterInfoProc,
+                          .name = "Test",
+                          .givesUp = true,
+                          .endsWithEagain = true},
+                         diva::ClusterInfoRequest(), &response),
+            EAGAIN);
+}
+
 void AddTo(google::protobuf::RepeatedPtrField<IPPort>* divas, int port,
            const std::vector<int>& additional = {}) {
   IPPort* diva = divas->Add();

@@ -258,7 +258,7 @@ Task<int> DivaAccess::UpdateDivaInfo(Op& op) {
   if (NowMillis() - divaInfoUpdatedTime_ <= kFreshMillis) co_return 0;
   divaInfoUpdater_ = self;
   lock.unlock();
-  const int err = co_await UpdateDivaInfoFile(op);
+  const int err = co_await UpdateDivaInfoFile(op, /*givesUp=*/true);
   lock.lock();
   divaInfoUpdater_ = nullptr;
   divaInfoUpdatedTime_ = err == 0 ? NowMillis() : 0;
@@ -269,23 +269,24 @@ Task<int> DivaAccess::UpdateDivaInfo(Op& op) {
 
 int DivaAccess::UpdateDivaInfoFile() {
   Op op;
-  return op.Wait(UpdateDivaInfoFile(op));
+  return op.Wait(UpdateDivaInfoFile(op, /*givesUp=*/false));
 }
 
-Task<int> DivaAccess::UpdateDivaInfoFile(Op& op) {
+Task<int> DivaAccess::UpdateDivaInfoFile(Op& op, bool givesUp) {
   diva::ContainerRootLookupRequest request = DivaListRequest(client_.clusterName);
   request.set_rootpath(KivoClusterDefaults::default_instance().clusterrootname());
   // The list is for everybody, also for a user whom nobody knows.
   CredentialsMsg* creds = request.mutable_creds();
   if (AddCredentials(op, creds) != 0) request.clear_creds();
 
-  constexpr DivaPolicy kPolicy{.procedure = diva::ContainerRootLookupProc,
-                               .name = "DIVA request",
-                               .retryAgain = true,
-                               .maxNotReady = 4,
-                               .endsWithEagain = true};
+  const DivaPolicy policy{.procedure = diva::ContainerRootLookupProc,
+                          .name = "DIVA request",
+                          .retryAgain = !givesUp,
+                          .givesUp = givesUp,
+                          .maxNotReady = 4,
+                          .endsWithEagain = true};
   diva::ContainerRootLookupResponse response;
-  if (int err = co_await Call(op, kPolicy, request, &response)) co_return err;
+  if (int err = co_await Call(op, policy, request, &response)) co_return err;
   co_return co_await Blocking(op,
                               [&] { return ProcessDIVAIPs(response, GetClientClass(response)); });
 }
