@@ -416,6 +416,39 @@ TEST_F(DivaAccessTest, SomeGiveUpOnAHardMount) {
             EAGAIN);
 }
 
+// Threads of the executor that find no DIVA don't wait for an operation that needs such a thread.
+TEST_F(DivaAccessTest, ABusyExecutorHoldsNobodyUp) {
+  SetHardMount(true);
+  RpcBinding::timeoutSeconds_ = 1;
+  StandInCluster cluster;
+  const auto access = Open(cluster);
+  ScriptedPeer& peer = cluster.diva(0);
+  peer.Inject(DivaProgramId, diva::ClusterInfoProc, Fault::Drop(), kAlways);
+  peer.Inject(DivaProgramId, diva::ContainerRootLookupProc, Fault::Deliver({.silent = true}),
+              kAlways);
+
+  std::atomic<size_t> left = AsyncTaskExecutor::DefaultPoolSize() + 1;
+  const CallbackFunc done = [](void* left, int err) {
+    EXPECT_EQ(err, 0);
+    --*static_cast<std::atomic<size_t>*>(left);
+  };
+  Op op;
+  op.Start(DivaQueue(true), access->getDiskStatus(op, nullptr, nullptr), done, &left);
+  while (peer.calls(DivaProgramId, diva::ContainerRootLookupProc) == 0) std::this_thread::yield();
+
+  std::function<void()> ask = [&] { done(&left, access->getDiskStatus(nullptr, nullptr)); };
+  std::vector<AsyncTask> tasks(AsyncTaskExecutor::DefaultPoolSize());
+  for (AsyncTask& task : tasks) {
+    task.Init([](void* ask, int) { (*static_cast<std::function<void()>*>(ask))(); }, &ask);
+    AsyncTaskExecutor::SubmitTask(&task, 0);
+  }
+  while (peer.calls(DivaProgramId, diva::ClusterInfoProc) < 5 * tasks.size()) {
+    std::this_thread::yield();
+  }
+  peer.Heal();
+  while (left > 0) std::this_thread::yield();
+}
+
 void AddTo(google::protobuf::RepeatedPtrField<IPPort>* divas, int port,
            const std::vector<int>& additional = {}) {
   IPPort* diva = divas->Add();

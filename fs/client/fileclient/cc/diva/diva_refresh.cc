@@ -250,6 +250,8 @@ Task<int> DivaAccess::UpdateDivaInfo(Op& op) {
   std::unique_lock lock(divaMtx_);
   if (divaInfoUpdater_ == self) co_return 0;  // the request for the list itself found no DIVA
   if (divaInfoUpdater_) {
+    // An operation with a callback may need the executor's threads to get on.
+    if (op.waits() && AsyncTaskExecutor::IsOnExecutor()) co_return 0;
     const uint64_t update = numUpdates_;
     while (numUpdates_ == update) (void)co_await divaInfoUpdateCond_.Wait(op, lock);
     co_return 0;
