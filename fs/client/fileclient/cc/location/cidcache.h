@@ -159,9 +159,8 @@ class CidCache {
   // ==== Volumes
 
   // The container that holds a volume's root directory. A volume link is given with its attributes
-  // and the directory from which it was reached, whose container is known by then. They tell
-  // whether the volume itself or a mirror of it is meant, and whether what is cached is still what
-  // the link says.
+  // and the directory from which it was reached. They tell whether the volume itself or a mirror of
+  // it is meant, and whether what is cached is still what the link says.
   [[nodiscard]] int GetCidForVolume(const std::string& volname, VolLinkAttributeType vtype,
                                     uint32_t* volcid, const AttrMsg* volLinkAttr = nullptr,
                                     const Fid* from = nullptr, bool* fromVolCache = nullptr);

@@ -95,6 +95,7 @@ TEST_F(CidCacheTest, AContainerIsLookedUpWhenItIsNotKnownOrTooOld) {
   cache.AddSnapMapEntry(kSnapshot, kRoot + 1);
   cache.AddSnapMapEntry(kRoot + 1, kRoot);
   EXPECT_EQ(Read(kSnapshot), 0);
+  EXPECT_TRUE(cache.IsSnapOrMirror(kSnapshot));
   EXPECT_EQ(cache.GetRWCid(kRoot + 1), 0u);
 }
 

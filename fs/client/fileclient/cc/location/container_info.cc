@@ -48,6 +48,7 @@ void CidCache::AddSnapMapEntry(uint32_t snapCid, uint32_t rwCid) {
 }
 
 bool CidCache::IsSnapOrMirror(uint32_t cid) const {
+  if (GetRWCid(cid) != 0) return true;
   const LockedEntry entry = containers_->Lookup(cid);
   return entry && (entry->isSnap || entry->isMirror);
 }

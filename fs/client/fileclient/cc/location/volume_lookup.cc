@@ -40,9 +40,12 @@ Task<int> CidCache::GetCidForVolume(Op& op, const std::string& volname, VolLinkA
   // Within a mirror a link leads to the mirror of the other volume, unless it says otherwise.
   std::optional<std::string> mirrorOf;
   if (vtype == VolLinkAttrTypeMirror) mirrorOf.emplace();
-  if (from && vtype != VolLinkAttrTypeWritable) {
-    const LockedEntry entry = containers_->Lookup(from->cid);
-    if (entry && (mirrorOf || entry->isMirror)) mirrorOf = entry->srcCluster;
+  if (from && from->cid != 0 && vtype != VolLinkAttrTypeWritable) {
+    LockedEntry entry;
+    if (int err = co_await AllocateAndFillEntry(op, LocatedCid(from->cid), false, &entry)) {
+      co_return err;
+    }
+    if (mirrorOf || entry->isMirror) mirrorOf = entry->srcCluster;
   }
   uint64_t linkMillis = 0;
   if (volLinkAttr) {

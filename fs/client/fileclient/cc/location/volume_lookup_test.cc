@@ -53,7 +53,7 @@ class VolumeLookupTest : public testing::Test {
   KivoHome home{{&cluster}};
   const std::shared_ptr<KivClient> client = OpenTestClient();
   CidCache& cache = *client->cidCache_;
-  const Fid link{2049, 40, 7};
+  Fid link{2049, 40, 7};
   bool fromCache;  // whether the last answer was
 };
 
@@ -131,6 +131,19 @@ TEST_F(VolumeLookupTest, WithinAMirrorLinksLeadToMirrors) {
   EXPECT_EQ(LastRequest().srcclustername(), "far");
   Find("users", VolLinkAttrTypeWritable);
   EXPECT_TRUE(fromCache);
+
+  // So do those within its snapshots, and when its container has to be looked up again.
+  link.cid = 256'000'049;
+  cache.AddSnapMapEntry(link.cid, 2049);
+  EXPECT_EQ(Find("users"), 12);
+  cache.RemoveEntryForCid(2049);
+  cluster.Inject(DivaProgramId, diva::ContainerLookupProc,
+                 Fault::Alter<diva::ContainerLookupResponse>([](auto& reply, auto&) {
+                   reply.mutable_containers(0)->set_mirrorcontainer(1);
+                 }));
+  Find("users");
+  EXPECT_TRUE(LastRequest().wantmirror());
+  EXPECT_EQ(LastRequest().srcclustername(), "");
 }
 
 TEST_F(VolumeLookupTest, AReplyWithoutAContainerIsAFailure) {
