@@ -160,7 +160,7 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
   const bool encrypt = op.client().securityEnabled_ && inode.IsWireSecurityEnabled();
   SealedData sealed;
   RdmaOffer rdma;
-  bool isSpoilt = false;
+  bool isSpoilt = false, wasPartial = false;
   const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
     const bool isLocal =
         allPagesFromShm && configuredLocalIO && attempt.binding->IsPeerOnSameHost();
@@ -192,6 +192,12 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
       reply.err = co_await Send(sender, attempt.binding, FileServerProgramId, procedure, request,
                                 &response, options);
       if (reply.err == 0) reply.status = response.status();
+    }
+    if (reply.err == 0 && reply.status == 0 && response.has_count() &&
+        response.count() < request->count()) {
+      // The bytes can all be sent again, and if room was lacking the answer now says so.
+      reply.isRepeated = !std::exchange(wasPartial, true);
+      reply.status = EIO;
     }
     if (isLocal && releaseShmPages && MayHaveArrived(reply.err) && !shmem.HaveServersLeft()) {
       *releaseShmPages = false;

@@ -260,6 +260,19 @@ TEST_F(WriteBackTest, TellsWhatWasLost) {
   EXPECT_EQ(Contents().substr(kChunk), "x");
 }
 
+// A server that took only a part of the bytes is sent all of them once more.
+TEST_F(WriteBackTest, ATakenPartIsNoWholeWrite) {
+  const Fault half = Fault::Alter<WriteFileResponse>(
+      [](WriteFileResponse& reply, standin::Payload&) { reply.set_count(reply.count() / 2); });
+  Fail(FileWriteMCProc, half);
+  ASSERT_EQ(Write(0, "data"), 0);
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(calls(FileWriteMCProc), 2);
+  Fail(FileWriteMCProc, half, 2);
+  ASSERT_EQ(Write(0, "data"), 0);
+  EXPECT_EQ(file->FlushBuffers(), EIO);
+}
+
 // Pages in shared memory are given up for good when a server may use them still. One that is down
 // does not.
 TEST_F(WriteBackTest, GetsItsPagesBackFromServersThatAreDown) {
