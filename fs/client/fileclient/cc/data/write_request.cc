@@ -161,12 +161,14 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
   SealedData sealed;
   RdmaOffer rdma;
   bool isSpoilt = false, wasPartial = false;
+  uint64_t asked = 0;
   const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
     const bool isLocal =
         allPagesFromShm && configuredLocalIO && attempt.binding->IsPeerOnSameHost();
     request->set_isremote(!isLocal);
     if (isLocal) request->set_shmsegid(shmem.GetShmid());
     response.Clear();
+    asked = sender.client().itab_->changes();
     request->clear_datakey();
     request->clear_encryptedlength();
     request->clear_rdmabaseaddr();
@@ -234,7 +236,7 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
   if (attr->has_mtime() && TimeFromMsg(attr->mtime()) < inode.fattr(&KivClntFileAttr::mtime)) {
     attr->clear_mtime();
   }
-  inode.SetAttrsFromMsg(*attr, false);
+  op.client().itab_->Refresh(inode.primaryFid_, {*attr, asked}, /*touch=*/false);
 
   const bool isInFile =
       inode.fattr(&KivClntFileAttr::dataInPrimaryFid) && offsetInPrimary < ClusterSize;

@@ -273,6 +273,26 @@ TEST_F(WriteBackTest, ATakenPartIsNoWholeWrite) {
   EXPECT_EQ(file->FlushBuffers(), EIO);
 }
 
+TEST_F(WriteBackTest, ALateReplyUndoesNoChangeOfTheMode) {
+  std::function<void()> answer;
+  std::atomic<bool> isHeld = false;
+  const auto hold = [&](standin::Call& call) {
+    answer = call.Hold(std::chrono::minutes(1), [](standin::Call&) {});
+    isHeld = true;
+  };
+  Fail(FileWriteMCProc, {0, hold});
+  ASSERT_EQ(Write(0, "data"), 0);
+  ASSERT_EQ(file->FlushBuffers(0, /*wait=*/false), 0);
+  while (!isHeld) std::this_thread::yield();
+  KivClntFileAttr change;
+  change.mode = 0600;
+  change.mask = ModeBit;
+  EXPECT_EQ(client->SetAttr(file->primaryFid_, change, true, nullptr, /*flush=*/false), 0);
+  answer();
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(file->fattr(&KivClntFileAttr::mode) & 0777, 0600);
+}
+
 // Pages in shared memory are given up for good when a server may use them still. One that is down
 // does not.
 TEST_F(WriteBackTest, GetsItsPagesBackFromServersThatAreDown) {
