@@ -86,6 +86,33 @@ TEST_F(RpcToPeer, Refusals) {
   }
 }
 
+// A caller repeats what was refused, or asks an older procedure instead. So a call that may have
+// been carried out must not end like one.
+TEST_F(RpcToPeer, OnlyTheRefusedCallIsRefused) {
+  standin::ScriptedPeer second({.ip = "127.0.0.2", .port = peer_.port(), .others = &peer_});
+  binding_ = BindingTo(peer_.port(), {0x7f000001, 0x7f000002});
+  while (second.calls(kProgram, kEcho) < 10) ASSERT_EQ(Ask(), 0);
+  peer_.Inject(kProgram, kEcho, Fault::Deliver({.silent = true}));
+  const uint64_t before = peer_.calls(kProgram, kEcho);
+  std::thread other([this] {
+    AuthenticationReq request, reply;
+    EXPECT_EQ(RpcThr::SendRequest(binding_, kProgram, kEcho, &request, &reply), ECONNRESET);
+  });
+  while (peer_.calls(kProgram, kEcho) == before) std::this_thread::yield();
+  peer_.Inject(kProgram, kEcho, Fault::Reject(4));
+  EXPECT_EQ(Ask(), kErrAuthenticateAgain);
+  other.join();
+
+  // The server asks for a program that this process does not have.
+  standin::Frame call;
+  call.header.request = true;
+  call.header.program = 501;
+  peer_.Inject(kProgram, kEcho, Fault::Deliver({.edit = [&](std::string* frame) {
+                 *frame = EncodeFrame(call, standin::Layout::kPlain);
+               }}));
+  EXPECT_EQ(Ask(), ECONNRESET);
+}
+
 TEST_F(RpcToPeer, ConnectionBreaksWithinReply) {
   size_t size = 0;
   peer_.Inject(kProgram, kEcho,

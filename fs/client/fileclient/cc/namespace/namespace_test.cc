@@ -451,6 +451,7 @@ TEST_F(NamespaceTest, AttributesChangeAsAsked) {
   EXPECT_EQ(client->SetAttr(fid, change), EINVAL);
 
   // What is known of a file in use does for 2 seconds.
+  EXPECT_EQ(client->GetAttr(fid, &now), 0);
   Calls(GetattrProc);
   EXPECT_EQ(client->GetAttr(fid, &now), 0);
   EXPECT_EQ(Calls(GetattrProc), 0u);
@@ -474,6 +475,14 @@ TEST_F(NamespaceTest, AttributesChangeAsAsked) {
   EXPECT_EQ(client->SetAttr(fid, change), 0);
   late.join();
   EXPECT_EQ(file->fattr().mode, 0640);
+
+  // No more does one that tells of an error although the change was made.
+  Fail(SetattrSUProc,
+       Fault::Alter<SetattrResponse>([](SetattrResponse& reply, auto&) { reply.set_status(EIO); }));
+  change.mode = 0600;
+  EXPECT_EQ(client->SetAttr(fid, change), EIO);
+  EXPECT_EQ(client->GetAttr(fid, &now), 0);
+  EXPECT_EQ(now.mode, 0600);
 }
 
 TEST_F(NamespaceTest, ListingsGoOnWhereTheyEnded) {
