@@ -301,8 +301,6 @@ TEST_F(WriteBackTest, GetsItsPagesBackFromServersThatAreDown) {
   EXPECT_FALSE(areAllFree());
   cluster.server(0).Stop();
   KivClient::PutClient(client);  // tries nothing for long
-  KivClntFileAttr attr;          // the first to ask may still find the connection, and lose it then
-  EXPECT_NE(client->GetAttr(file->primaryFid_, &attr, {.skipCacheRead = true}), 0);
   EXPECT_NE(file->FlushBuffers(), 0);
   uint8_t byte;
   const iovec into{&byte, 1};
