@@ -195,7 +195,8 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
                                 &response, options);
       if (reply.err == 0) reply.status = response.status();
     }
-    if (reply.err == 0 && reply.status == 0 && response.has_count() &&
+    // Without a count, or with none, the server does not say how much it took: all of it.
+    if (reply.err == 0 && reply.status == 0 && response.count() != 0 &&
         response.count() < request->count()) {
       // The bytes can all be sent again, and if room was lacking the answer now says so.
       reply.isRepeated = !std::exchange(wasPartial, true);
