@@ -260,6 +260,39 @@ TEST_F(WriteBackTest, TellsWhatWasLost) {
   EXPECT_EQ(Contents().substr(kChunk), "x");
 }
 
+// A server that took only a part of the bytes is sent all of them once more.
+TEST_F(WriteBackTest, ATakenPartIsNoWholeWrite) {
+  const Fault half = Fault::Alter<WriteFileResponse>(
+      [](WriteFileResponse& reply, standin::Payload&) { reply.set_count(reply.count() / 2); });
+  Fail(FileWriteMCProc, half);
+  ASSERT_EQ(Write(0, "data"), 0);
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(calls(FileWriteMCProc), 2);
+  Fail(FileWriteMCProc, half, 2);
+  ASSERT_EQ(Write(0, "data"), 0);
+  EXPECT_EQ(file->FlushBuffers(), EIO);
+}
+
+TEST_F(WriteBackTest, ALateReplyUndoesNoChangeOfTheMode) {
+  std::function<void()> answer;
+  std::atomic<bool> isHeld = false;
+  const auto hold = [&](standin::Call& call) {
+    answer = call.Hold(std::chrono::minutes(1), [](standin::Call&) {});
+    isHeld = true;
+  };
+  Fail(FileWriteMCProc, {0, hold});
+  ASSERT_EQ(Write(0, "data"), 0);
+  ASSERT_EQ(file->FlushBuffers(0, /*wait=*/false), 0);
+  while (!isHeld) std::this_thread::yield();
+  KivClntFileAttr change;
+  change.mode = 0600;
+  change.mask = ModeBit;
+  EXPECT_EQ(client->SetAttr(file->primaryFid_, change, true, nullptr, /*flush=*/false), 0);
+  answer();
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(file->fattr(&KivClntFileAttr::mode) & 0777, 0600);
+}
+
 // Pages in shared memory are given up for good when a server may use them still. One that is down
 // does not.
 TEST_F(WriteBackTest, GetsItsPagesBackFromServersThatAreDown) {
@@ -268,6 +301,9 @@ TEST_F(WriteBackTest, GetsItsPagesBackFromServersThatAreDown) {
   EXPECT_FALSE(areAllFree());
   cluster.server(0).Stop();
   KivClient::PutClient(client);  // tries nothing for long
+  // Ends with the connection: a write over it might have arrived.
+  KivClntFileAttr attr;
+  EXPECT_NE(client->DoGetAttr(file->primaryFid_, &attr), 0);
   EXPECT_NE(file->FlushBuffers(), 0);
   uint8_t byte;
   const iovec into{&byte, 1};
