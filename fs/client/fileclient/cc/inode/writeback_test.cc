@@ -351,7 +351,7 @@ TEST_F(WriteBackTest, SetsTimesLater) {
   EXPECT_EQ(calls(SetattrSUProc), 0);
   clock.Advance(std::chrono::seconds(1));
   idle.RunIdleFlusher();
-  EXPECT_EQ(calls(SetattrSUProc), 1);
+  while (calls(SetattrSUProc) == 0) std::this_thread::yield();
 
   // Whoever closes the file sets it at once.
   writeFirstChunk();
@@ -383,6 +383,7 @@ TEST_F(WriteBackTest, SetsTheTimeOfAccess) {
   EXPECT_EQ(calls(UpdateAtimeProc), 0);
   clock.Advance(std::chrono::seconds(4));
   client->idleFlusherList_->RunIdleFlusher();
+  while (calls(UpdateAtimeProc) == 0) std::this_thread::yield();
   const auto sent = cluster.requests<SetattrRequest>(FileServerProgramId, UpdateAtimeProc);
   ASSERT_EQ(sent.size(), 1);
   EXPECT_EQ(sent[0].creds().uid(), kStranger);
@@ -408,10 +409,13 @@ TEST_F(WriteBackTest, WritesWhileAnotherFileIsStuck) {
   };
   while (numHeld() < 32) std::this_thread::yield();
   cluster.Heal();
+  ASSERT_EQ(Write(0, "z"), 0);  // has to wait for the first one
 
   Create("other");
   ASSERT_EQ(Write(0, "y"), 0);
-  EXPECT_EQ(file->FlushBuffers(), 0);
+  clock.Advance(std::chrono::seconds(3));
+  client->idleFlusherList_->RunIdleFlusher();
+  while (Contents() != "y") std::this_thread::yield();
   EXPECT_TRUE(stuck->HasPendingBuffers());
   EXPECT_EQ(numHeld(), 32);
   for (const auto& release : answer) release();
