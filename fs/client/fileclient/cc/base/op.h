@@ -160,8 +160,8 @@ using Here = std::source_location;
 // Goes on on the home queue. Nothing for a thread that waits.
 Task<int> GoHome(Op& op);
 
-// For one that reads ahead: goes on on a read-ahead thread, so that many decrypt side by side, or on
-// the home queue if none is idle.
+// For one that reads ahead: goes on on a read-ahead thread, so that many decrypt side by side, or
+// on the home queue if none is idle.
 Task<int> GoAside(Op& op);
 
 // Waits, but not on once `stop` is set: by default, once the client closes.
