@@ -44,8 +44,8 @@ int ConnectFrom(const SocketAddr& source, const SocketAddr& target, bool probing
     return err;
   };
   SetOption(socket.get(), IPPROTO_TCP, TCP_NODELAY, 1);
-  if (probing) SetOption(socket.get(), IPPROTO_TCP, TCP_USER_TIMEOUT, 10000);
   StartKeepalive(socket.get());
+  if (probing) SetOption(socket.get(), IPPROTO_TCP, TCP_USER_TIMEOUT, 10000);
 
   if (source.port() || source.ipaddr().has_address()) {
     if (source.port()) SetOption(socket.get(), SOL_SOCKET, SO_REUSEADDR, 1);
@@ -100,10 +100,11 @@ void GiveUpEarly(int socket) { SetOption(socket, IPPROTO_TCP, TCP_SYNCNT, 3); }
 
 void StartKeepalive(int socket) {
   const int timeout = RpcBinding::timeoutSeconds_;
-  if (timeout < 100) return;
   SetOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
-  SetOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, timeout / 2);
-  SetOption(socket, IPPROTO_TCP, TCP_KEEPCNT, 1);
+  SetOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, (timeout + 1) / 2);
+  SetOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, (timeout + 1) / 2);
+  // Nothing is probed while sent bytes wait to be acknowledged: this ends both waits.
+  SetOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, timeout * 1000);
 }
 
 }  // namespace kivo::fs

@@ -19,7 +19,8 @@ class RpcServer;
 // after minutes in which calls would wait for it though the others have failed.
 void GiveUpEarly(int socket);
 
-// Lets the system find out that the peer's host has gone, in half the time-out of a call.
+// Has the system close the connection once the peer's host has been silent for the time-out of a
+// call, so that calls without one end too.
 void StartKeepalive(int socket);
 
 }  // namespace kivo::fs

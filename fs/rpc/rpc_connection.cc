@@ -69,7 +69,7 @@ void RpcConnection::CloseConnection(int err) {
   module_.Bury(this);
   if (!peer_) return;
   while (RpcCallContext* call = calls_.pop_front()) call->conn_ = nullptr;
-  if (RpcWorkArea* wa = std::exchange(reader_, nullptr)) EndCall(wa, err);
+  if (RpcWorkArea* wa = std::exchange(reader_, nullptr)) EndCall(wa, ErrorOfSentCall(err));
   while (RpcWorkArea* wa = queue_.pop_front()) {
     wa->isReply_ ? peer_->ReplyOnAnyConnection(wa, err) : module_.Complete(wa, err);
   }

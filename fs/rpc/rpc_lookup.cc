@@ -116,6 +116,7 @@ RpcPeer* RpcBindingInstance::GetBindingTo(const RpcBindingRequest& request) {
   if (isLocalIp && !(wanted.flags & kNeverLocal) && wanted.port == wanted.listenPort &&
       wanted.port == server_.listenPort()) {
     if (!local_) {
+      wanted.secure = false;  // it shows itself no ticket, and may act for others
       local_ = NewPeer(wanted);
       local_->connectState_ = RpcPeer::Program;
     }

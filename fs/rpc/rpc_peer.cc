@@ -30,6 +30,12 @@ bool MayLendMemory(const RpcPeer& peer, const RpcWorkArea& wa) {
 
 }  // namespace
 
+int ErrorOfSentCall(int err) {
+  const bool tellsOfCall =
+      err == ECONNREFUSED || err == ENOSYS || err == EKEYEXPIRED || err == kErrNoTicket;
+  return tellsOfCall ? ECONNRESET : err;
+}
+
 RpcPeer::RpcPeer(RpcBindingInstance* module) : RpcBinding(module) {}
 RpcPeer::~RpcPeer() = default;
 
@@ -213,7 +219,7 @@ void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
   calls_.TakeIf([&](RpcWorkArea* wa) {
     if (wa->conn != closed) return false;
     abandonsMemory |= MayLendMemory(*this, *wa);
-    module_.Complete(wa, err);
+    module_.Complete(wa, ErrorOfSentCall(err));
     return true;
   });
   if (abandonsMemory && !connections_.empty()) return CloseAllConnections(ECONNRESET);

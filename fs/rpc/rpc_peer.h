@@ -40,6 +40,10 @@ inline bool Contains(std::span<const IpAddr> ips, const IpAddr& ip) {
   return std::ranges::any_of(ips, [&](const IpAddr& other) { return other.Equals(ip); });
 }
 
+// How a call ends that was sent on a connection which this side closes for that reason. Callers
+// take some errors for a sign that the server has not carried out the call.
+int ErrorOfSentCall(int err);
+
 // Every RpcBinding is one of these.
 //
 // A call waits on the queue until a connection takes it. While there is none the binding connects,

@@ -2,12 +2,15 @@
 #include "fs/rpc/rpc_peer.h"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <sys/socket.h>
 
 #include <random>
 #include <thread>
 
 #include "fs/common/errors.h"
 #include "fs/rpc/test_module.h"
+#include "testing/frame_socket.h"
 #include "testing/scripted_peer.h"
 
 namespace kivo::fs {
@@ -81,6 +84,33 @@ TEST_F(RpcToPeer, Refusals) {
     EXPECT_EQ(Ask(), err);
     EXPECT_EQ(Ask(), 0);
   }
+}
+
+// A caller repeats what was refused, or asks an older procedure instead. So a call that may have
+// been carried out must not end like one.
+TEST_F(RpcToPeer, OnlyTheRefusedCallIsRefused) {
+  standin::ScriptedPeer second({.ip = "127.0.0.2", .port = peer_.port(), .others = &peer_});
+  binding_ = BindingTo(peer_.port(), {0x7f000001, 0x7f000002});
+  while (second.calls(kProgram, kEcho) < 10) ASSERT_EQ(Ask(), 0);
+  peer_.Inject(kProgram, kEcho, Fault::Deliver({.silent = true}));
+  const uint64_t before = peer_.calls(kProgram, kEcho);
+  std::thread other([this] {
+    AuthenticationReq request, reply;
+    EXPECT_EQ(RpcThr::SendRequest(binding_, kProgram, kEcho, &request, &reply), ECONNRESET);
+  });
+  while (peer_.calls(kProgram, kEcho) == before) std::this_thread::yield();
+  peer_.Inject(kProgram, kEcho, Fault::Reject(4));
+  EXPECT_EQ(Ask(), kErrAuthenticateAgain);
+  other.join();
+
+  // The server asks for a program that this process does not have.
+  standin::Frame call;
+  call.header.request = true;
+  call.header.program = 501;
+  peer_.Inject(kProgram, kEcho, Fault::Deliver({.edit = [&](std::string* frame) {
+                 *frame = EncodeFrame(call, standin::Layout::kPlain);
+               }}));
+  EXPECT_EQ(Ask(), ECONNRESET);
 }
 
 TEST_F(RpcToPeer, ConnectionBreaksWithinReply) {
@@ -186,6 +216,35 @@ TEST_F(RpcToPeer, CallsEndWhateverHappens) {
     if (i % 5 == 0) RpcThr::CloseBinding(binding_);
   }
   EXPECT_GT(good, 0);
+}
+
+// As if the server's host had lost its power: nothing is acknowledged any more.
+TEST_F(RpcToPeer, CallsWithoutATimeoutEndWithTheHost) {
+  RpcBinding::timeoutSeconds_ = 2;
+  for (const int callers : {1, 2}) {  // the second call is never acknowledged
+    sockaddr_storage address;
+    socklen_t size = standin::SocketAddress("127.0.0.1", 0, &address);
+    const UniqueFd listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(bind(listener.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+    ASSERT_EQ(listen(listener.get(), 1), 0);
+    getsockname(listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    binding_ = BindingTo(ntohs(reinterpret_cast<sockaddr_in*>(&address)->sin_port));
+    const auto call = [this] {
+      AuthenticationReq request, reply;
+      EXPECT_EQ(
+          RpcThr::SendRequest(binding_, kProgram, kEcho | kRpcNeverTimesOut, &request, &reply),
+          ETIMEDOUT);
+    };
+    std::jthread first(call);
+    const UniqueFd server(accept(listener.get(), nullptr, nullptr));
+    char request[1000];
+    ASSERT_GT(recv(server.get(), request, sizeof request, 0), 0);
+    sock_filter nothing = {BPF_RET | BPF_K, 0, 0, 0};
+    const sock_fprog program = {.len = 1, .filter = &nothing};
+    ASSERT_EQ(setsockopt(server.get(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program), 0);
+    if (callers == 2) call();
+    first.join();
+  }
 }
 
 TEST_F(RpcToPeer, ConnectsAnewAfterALongRest) {

@@ -285,7 +285,8 @@ int RpcConnection::ReplyArrived(const Frame& frame, const RpcHeader& header) {
   bool rejected = header.program_proc() >> 16 == ReservedProgramId;
   int err = rejected ? RpcProgram::GetErrorFromReservedProc(header.program_proc()) : 0;
   if (rejected && err != ENOSYS) {  // no call of ours can succeed now
-    peer_->CloseAllConnections(err);
+    CloseConnection(err);
+    peer_->CloseAllConnections(ECONNRESET);  // calls sent there may have been carried out
     return 0;
   }
   // Whoever comes with a ticket may not share the session.

@@ -91,6 +91,17 @@ TEST_F(SecureRpc, CallsToAServer) {
   EXPECT_EQ(Ask(BindingTo(1, {0x7f000001}, "no.ticket")), kErrNoTicket);
 }
 
+TEST_F(SecureRpc, AProcessMayActForOthersTowardsItself) {
+  RpcThr::ExportProgram(new RpcProgram(600));
+  std::jthread serve([] {
+    auto [self, call] = RpcThr::FetchNewCall(0);
+    EXPECT_TRUE(call->AllowImpersonation());
+    self->RejectCall(call);
+  });
+  RpcBinding* const self = BindingTo(port_, {0x7f000001}, kCluster);
+  EXPECT_EQ(RpcThr::SendRequest(self, 600, 1, &request_, &reply_), ENOSYS);
+}
+
 TEST_F(SecureRpc, ConnectionsOfOnePeerShareTheirKey) {
   // Addresses that do not count as the host itself: the server knows its client by them.
   RpcBinding* server = BindingTo(StartModule(1), {0x7f010001, 0x7f010002, 0x7f010003}, kCluster);

@@ -51,6 +51,7 @@ void ReceiveBuffer::Release() {
 
 uint8_t* SendBuffer::Reserve(size_t size) {
   if (!block_) block_ = pool_->Take();
+  reserved_.reset();  // of a frame that came to nothing
   if (size <= BlockPool::kBlockSize - used_) return block_.get() + used_;
   reserved_ = std::make_unique_for_overwrite<uint8_t[]>(size);
   return reserved_.get();

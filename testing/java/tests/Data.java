@@ -18,6 +18,16 @@ class Data extends Cluster {
     equal(file, attributes.filePtr);
     equal(70 * PAGE, read(file, pages(0, 70 * PAGE)));  // a hole before what is still buffered
     close(file);
+    closedFilesAreRefused(file);
+  }
+
+  /** Also in place of one that is closed while another thread still uses it. */
+  static void closedFilesAreRefused(long file) {
+    equal(READ_FAILED, read(file, pages(0, 1)));
+    equal(-22, write(file, 0, new byte[1], false));
+    equal(22, KivoClient.flushJniBuffers(client, file, 0));
+    equal(22, KivoClient.adviseFile(client, file, 0, 0, 1, null));
+    equal(-1, KivoClient.getAttrs(client, file, new InodeAttributes()));
     equal(22, KivoClient.closeFile(client, file, true));
   }
 

@@ -317,6 +317,9 @@ class Streams extends Checks {
     equal(0, consumer.Commit(listener, TOPIC, FIRST, new long[] {7}, null, false, late));
     consumer.CloseListener(listener, 0);
     equal(new long[] {7}, late.await("commit")[0]);
+    consumer.Wakeup(listener);  // as a shutdown hook may
+    equal(EINVAL, consumer.Unsubscribe(listener));
+    consumer.CloseListener(listener, 0);
   }
 
   static void badSends() {
@@ -343,7 +346,9 @@ class Streams extends Checks {
     equal(new int[] {EINVAL, 1, 0, 0}, Arrays.stream(results).mapToInt(result -> result.error).toArray());
     check(Arrays.stream(results).allMatch(result -> result.answers == 1));
     equal(EINVAL, producer.Flush(0));
-    producer.CloseProducer(open);
+    for (int twice = 0; twice < 2; twice++) producer.CloseProducer(open);
+    equal(EINVAL, producer.Flush(open));
+    equal(-EINVAL, producer.GetTopicInfo(open, T));
     closesAtTheFirstRefusal();
   }
 
@@ -389,7 +394,7 @@ class Streams extends Checks {
     long handle = admin.OpenAdmin(null);
     int made = admin.CreateTopic(handle, T, 8, 2);
     check(made == 0 || made == 17);  // the first reply may have been lost
-    admin.CloseAdmin(handle);
+    for (int twice = 0; twice < 2; twice++) admin.CloseAdmin(handle);
     prove(8, arguments.length > 0 ? Integer.parseInt(arguments[0]) : 5);
   }
 }

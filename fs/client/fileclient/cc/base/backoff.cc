@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/base/backoff.h"
 
 #include <sys/time.h>
+#include <time.h>
 
 #include <algorithm>
 #include <condition_variable>
@@ -14,9 +15,20 @@
 namespace kivo::fs {
 namespace {
 
+uint64_t SteadyMillis(clockid_t clock) {
+  timespec time;
+  clock_gettime(clock, &time);
+  return time.tv_sec * 1000 + time.tv_nsec / 1'000'000;
+}
+
+uint64_t SinceTheEpoch(clockid_t clock) {
+  static const uint64_t start = GlobalDispatch::CurrentTimeMillis() - SteadyMillis(CLOCK_MONOTONIC);
+  return start + SteadyMillis(clock);
+}
+
 class RealClock final : public Clock {
  public:
-  uint64_t NowMillis() override { return GlobalDispatch::CurrentTimeMillis(); }
+  uint64_t NowMillis() override { return SinceTheEpoch(CLOCK_MONOTONIC); }
 
   void Sleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) override {
     std::unique_lock lock(mutex_);
@@ -54,7 +66,12 @@ uint64_t NowMillis() { return CurrentClock().NowMillis(); }
 
 uint32_t NowSecs() {
   Clock* clock = g_clock.load(std::memory_order_acquire);
-  return static_cast<uint32_t>(clock ? clock->NowMillis() / 1000 : time(nullptr));
+  return (clock ? clock->NowMillis() : SinceTheEpoch(CLOCK_MONOTONIC_COARSE)) / 1000;
+}
+
+uint64_t WallMillis() {
+  Clock* clock = g_clock.load(std::memory_order_acquire);
+  return clock ? clock->NowMillis() : GlobalDispatch::CurrentTimeMillis();
 }
 
 void GetTime(uint32_t* sec, uint32_t* husec) {

@@ -24,8 +24,13 @@ class Clock {
 // The clock of the process; null puts the real one back. The clock outlives its use.
 void SetClientClock(Clock* clock);
 
+// To tell how old something is. It goes on evenly, also when somebody sets the clock of the host;
+// as long as nobody does, it is the time since the epoch.
 uint64_t NowMillis();
 uint32_t NowSecs();  // costs next to nothing
+
+// The time since the epoch, for what others read or compare: time stamps, the end of a ticket.
+uint64_t WallMillis();
 // The time as wire messages carry it: seconds, and hundreds of microseconds within the second.
 void GetTime(uint32_t* sec, uint32_t* husec);
 

@@ -101,7 +101,7 @@ int KivClient::CheckAndRenewTicket(uint64_t secondsToExpiry) {
            clusterName_.c_str());
     return err;
   }
-  if (NowSecs() + secondsToExpiry < ticket.expirytime()) return 0;
+  if (WallMillis() / 1000 + secondsToExpiry < ticket.expirytime()) return 0;
   if (int err = GetTicketUsingToken()) {
     if (tokenPath_.empty()) return err;
     KTRACE(Client, Err, "Could not fetch valid Ticket %s from token %s for cluster %s err %s",

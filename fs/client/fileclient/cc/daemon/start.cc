@@ -211,6 +211,6 @@ KIVO_EXPORT int get_diskstatus_async(hdfsFS fs, uint64_t* cap, uint64_t* used, F
   return get_diskstatus(fs, cap, used);
 }
 
-KIVO_EXPORT uint64_t get_time_of_day() { return NowMillis(); }
+KIVO_EXPORT uint64_t get_time_of_day() { return WallMillis(); }
 
 }  // extern "C"

@@ -38,7 +38,6 @@ uint64_t RdmaOffer::Make() {
 }
 
 Task<int> RdmaOffer::End(Op& op, const FsTry& attempt, FsReply* reply) {
-  // Also for ECONNREFUSED, with which the admin program ends calls that are under way.
   if (reply->err != 0) {
     (void)co_await op.Park([&] { attempt.binding->RefreshRdmaConnections(&Driver::Wake, &op); });
   }

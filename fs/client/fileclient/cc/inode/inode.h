@@ -232,6 +232,7 @@ class Inode : public TableInode {
   std::atomic<uint32_t> ref_ = 0;
   bool markDeleted_ = false;  // it was removed, though it has users
   uint64_t changed_ = 0;      // the last of the table's changes that was one of this file
+  uint64_t outdated_ = 0;     // the last that outdated what is known of it
   std::list<Inode*>::iterator lru_;
 
   // ---- Attributes

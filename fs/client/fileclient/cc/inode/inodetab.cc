@@ -83,6 +83,7 @@ void LearntAttrs::GiveTo(Inode* inode, bool touch) const {
   if (AreOutdated(*inode)) return;
   if (record_) inode->SetAttrs(*record_, touch, asked_);
   if (message_) inode->SetAttrsFromMsg(*message_, touch, asked_);
+  if (inode->outdated_ > asked_) inode->OutdateAttrs();  // it may be older than what outdated them
 }
 
 InodeTab::~InodeTab() {
@@ -167,7 +168,9 @@ void InodeTab::Invalidate(const Fid& fid, bool force) {
   Inode* inode = Find(fid);
   if (!inode) return;
   if (inode->ref_ > 0) {
-    if (force) inode->OutdateAttrs();
+    if (!force) return;
+    inode->OutdateAttrs();
+    inode->outdated_ = ++changes_;
     return;
   }
   lru_.erase(inode->lru_);

@@ -57,6 +57,13 @@ TEST_F(InodeTabTest, UsersOfAFileShareItsInode) {
   EXPECT_EQ(table.Lookup(kFile).get(), one.get());
   table.Refresh(kFile, Attrs(FTRegular));
   EXPECT_TRUE(IsKnown(kFile));
+  const uint64_t asked = table.changes();
+  table.Invalidate(kFile, true);
+  table.Refresh(kFile, {Attrs(FTRegular, 0, 300), asked});  // an answer that comes late
+  EXPECT_FALSE(IsKnown(kFile));
+  EXPECT_EQ(one->fileSize(), 300);
+  table.Refresh(kFile, {Attrs(FTRegular), table.changes()});
+  EXPECT_TRUE(IsKnown(kFile));
 }
 
 TEST_F(InodeTabTest, RemembersTablesAndStripeletsOnly) {

@@ -268,6 +268,9 @@ TEST_F(WriteBackTest, GetsItsPagesBackFromServersThatAreDown) {
   EXPECT_FALSE(areAllFree());
   cluster.server(0).Stop();
   KivClient::PutClient(client);  // tries nothing for long
+  // Ends with the connection: a write over it might have arrived.
+  KivClntFileAttr attr;
+  EXPECT_NE(client->DoGetAttr(file->primaryFid_, &attr), 0);
   EXPECT_NE(file->FlushBuffers(), 0);
   uint8_t byte;
   const iovec into{&byte, 1};

@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/java/call.h"
 
-#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/java/user.h"
 #include "fs/client/fileclient/cc/java/values.h"
 
@@ -32,21 +31,12 @@ TraceLevel LevelOf(int err) {
   return isRoutine ? TraceLevel::Debug : TraceLevel::Err;
 }
 
-ClientCall::ClientCall(JNIEnv* jniEnv, const char* name, jlong clntPtr, ErrorValue errorValue,
+ClientCall::ClientCall(JNIEnv* jniEnv, const char* name, ClientLease client, ErrorValue errorValue,
                        ErrorForm form)
-    : env(jniEnv),
-      name_(name),
-      client_(reinterpret_cast<KivClient*>(clntPtr)),
-      errorValue_(errorValue),
-      form_(form) {
+    : env(jniEnv), name_(name), lease_(std::move(client)), errorValue_(errorValue), form_(form) {
   JNI_TRACE(Debug, " -- Enter JNI %s -- ", name_);
-  Require(client_, "Invalid KivClient object");
   if (IsForkedChild()) Fail(ENOTCONN);
-}
-
-const ClientLease& ClientCall::lease() {
-  if (!lease_) lease_ = ClientLease(client_->shared_from_this());
-  return lease_;
+  Require(static_cast<bool>(lease_), "Invalid KivClient object");
 }
 
 void ClientCall::Require(bool condition, const char* otherwise) {
@@ -88,7 +78,7 @@ KnownServers ClientCall::Servers(Array<jbyteArray> jips, jintArray jports) {
 }
 
 ClientCall& ClientCall::As(UserInfo userInfo) {
-  if (ok()) Fail(SetThreadUser(env, client_, userInfo));
+  if (ok()) Fail(SetThreadUser(env, lease_.get(), userInfo));
   return *this;
 }
 

@@ -12,6 +12,7 @@
 
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/java/classes.h"
+#include "fs/client/fileclient/cc/java/held.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/common/errors.h"
 #include "fs/jni/arrays.h"
@@ -54,16 +55,20 @@ class ClientCall {
  public:
   enum ErrorForm { kFull, kCodeOnly };
 
-  // `name` is for log lines. A handle that is 0 fails with EINVAL.
+  // `name` is for log lines. A handle without a client fails with EINVAL. The call keeps the
+  // client, which another thread may close meanwhile.
   ClientCall(JNIEnv* jniEnv, const char* name, jlong clntPtr, ErrorValue errorValue = nullptr,
+             ErrorForm form = kFull)
+      : ClientCall(jniEnv, name, FindClient(clntPtr), errorValue, form) {}
+  ClientCall(JNIEnv* jniEnv, const char* name, ClientLease client, ErrorValue errorValue = nullptr,
              ErrorForm form = kFull);
 
   Env env;
 
   // Only for the work that Run and Make do.
-  KivClient& client() const { return *client_; }
-  const ClientLease& lease();
-  PathScope scope() { return {lease(), &trailpath_}; }
+  KivClient& client() const { return *lease_; }
+  const ClientLease& lease() const { return lease_; }
+  PathScope scope() { return {lease_, &trailpath_}; }
 
   bool ok() const { return err_ == 0 && !env.failed(); }
   // The code stays as it is given, with its sign. 0 changes nothing.
@@ -104,10 +109,9 @@ class ClientCall {
   int Finish();
 
   const char* const name_;
-  KivClient* const client_;
+  const ClientLease lease_;
   const ErrorValue errorValue_;
   const ErrorForm form_;
-  ClientLease lease_;  // taken when it is asked for: reads and writes do without
   int err_ = 0;
   int reported_ = 0;
   std::string trailpath_;

@@ -135,7 +135,7 @@ KIVO_NATIVE(void, Java_com_kivo_fs_jni_KivoClient_CloseClient, jobject, jlong cl
 }
 
 KIVO_NATIVE(void, Java_com_kivo_fs_jni_KivoClient_forceLocalResolution, jobject, jlong clntPtr) {
-  if (clntPtr) reinterpret_cast<KivClient*>(clntPtr)->forceLocalResolution_ = true;
+  if (const ClientLease client = FindClient(clntPtr)) client->forceLocalResolution_ = true;
 }
 
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_initSpoofedUser, jclass, jstring user, jint uid,

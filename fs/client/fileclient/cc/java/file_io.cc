@@ -45,6 +45,11 @@ InodeAttributes HandOut(ClientCall& call, Open open) {
   return attributes;
 }
 
+// The client for a call that works with an open file, if there is one.
+ClientLease ClientFor(const HeldFile& file, jlong clntPtr) {
+  return file.client ? file.client : FindClient(clntPtr);
+}
+
 bool IsRegular(const Inode* inode) {
   return inode && inode->fattr(&KivClntFileAttr::fileType) == FTRegular;
 }
@@ -127,15 +132,16 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_readRPC, jclass, jlong clntPtr
             Array<Page> pageArray, jlong /*intendReadTillOffset*/, JavaSecondaryFid sFid,
             jstring pFidStr, Array<jbyteArray> ips, jintArray ports, jstring file,
             ErrorValue errorValue, InodeAttributes iattr, UserInfo userInfo) {
-  ClientCall call(jniEnv, "readRPC", clntPtr);
+  const HeldFile held = FindFile(filePtr);
+  ClientCall call(jniEnv, "readRPC", ClientFor(held, clntPtr));
   Env& env = call.env;
   PageRanges pages;
   call.Require(pageArray && pages.Read(env, pageArray), "readRPC failed, invalid page");
   PageRead read;
-  read.inode = InodeOf(filePtr);
+  read.inode = held.inode.get();
   if (pFidStr) read.directory = call.FidOf(Chars(env, pFidStr));
   read.name = Chars(env, file);
-  call.Require(read.inode ? IsRegular(read.inode) : pFidStr && !read.name.empty(),
+  call.Require(filePtr ? IsRegular(read.inode) : pFidStr && !read.name.empty(),
                "readRPC failed, Invalid inode");
   const KnownServers servers = call.Servers(ips, ports);
   const auto* hintFields = SecondaryFidFields::GetInfo(env, sFid);
@@ -162,8 +168,9 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_readRPC, jclass, jlong clntPtr
 // Returns a negative code when the bytes are not taken, else the file's kept error.
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_writeRPC, jclass, jlong clntPtr, jlong filePtr,
             Array<Page> pageArray, jlong flushToPos, jboolean flushToServer, UserInfo userInfo) {
-  ClientCall call(jniEnv, "writeRPC", clntPtr);
-  Inode* const inode = InodeOf(filePtr);
+  const HeldFile file = FindFile(filePtr);
+  ClientCall call(jniEnv, "writeRPC", ClientFor(file, clntPtr));
+  Inode* const inode = file.inode.get();
   PageRanges pages;
   call.Require(IsRegular(inode), "JNI writeRPC, Invalid inode");
   call.Require(pageArray && pages.Read(call.env, pageArray) &&
@@ -182,17 +189,19 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_writeRPC, jclass, jlong clntPt
 
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_flushJniBuffers, jclass, jlong clntPtr,
             jlong filePtr, jlong flushToPos) {
-  ClientCall call(jniEnv, "flushJniBuffers", clntPtr);
-  call.Require(filePtr, "flushJniBuffers failed, Invalid inode");
-  return call.Run([&] { return InodeOf(filePtr)->FlushBuffers(flushToPos); });
+  const HeldFile file = FindFile(filePtr);
+  ClientCall call(jniEnv, "flushJniBuffers", ClientFor(file, clntPtr));
+  call.Require(file.inode.get(), "flushJniBuffers failed, Invalid inode");
+  return call.Run([&] { return file.inode->FlushBuffers(flushToPos); });
 }
 
 // Only one advice is passed on, type 0: that the range is not needed.
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_adviseFile, jclass, jlong clntPtr, jlong filePtr,
             jint type, jlong offset, jlong count, UserInfo userInfo) {
   if (type != 0) return 0;
-  ClientCall call(jniEnv, "advise DONTNEED", clntPtr);
-  const Inode* const inode = InodeOf(filePtr);
+  const HeldFile file = FindFile(filePtr);
+  ClientCall call(jniEnv, "advise DONTNEED", ClientFor(file, clntPtr));
+  const Inode* const inode = file.inode.get();
   call.Require(inode && offset >= 0 && count >= 0, "adviseFile failed, invalid inode or range");
   return call.As(userInfo).Run(
       [&] { return inode->client().AdviseFile(*inode, ADVISE_FILE_DONTNEED, offset, count); });

@@ -7,6 +7,7 @@
 #include <shared_mutex>
 #include <unordered_map>
 
+#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/common/read_mostly_mutex.h"
@@ -31,6 +32,7 @@ class Holds {
 
   // A copy, which outlasts a close by another thread.
   Held Find(jlong handle) {
+    if (IsForkedChild()) return Held();
     std::shared_lock lock(mutex_);
     const auto found = held_.find(handle);
     return found != held_.end() ? found->second : Held();
@@ -51,6 +53,8 @@ class Holds {
 jlong HoldClient(ClientLease client);
 // A handle that is not held is ignored.
 void ReleaseClient(jlong clntPtr);
+// Also gives one that Java has closed, for as long as others keep it; empty once it has ended.
+ClientLease FindClient(jlong clntPtr);
 
 struct HeldFile {
   ClientLease client;
@@ -62,6 +66,5 @@ HeldFile ReleaseFile(jlong filePtr);
 HeldFile FindFile(jlong filePtr);
 
 inline jlong HandleOf(const Inode& inode) { return reinterpret_cast<jlong>(&inode); }
-inline Inode* InodeOf(jlong filePtr) { return reinterpret_cast<Inode*>(filePtr); }
 
 }  // namespace kivo::fs::java

@@ -127,7 +127,8 @@ JNIFileStatus StatusMaker::createJNIFileStatusLite(const std::string& path,
 KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_KivoClient_getAttrs, jclass, jlong /*clntPtr*/,
             jlong filePtr, InodeAttributes inoAttr) {
   Env env(jniEnv);
-  const Inode* inode = InodeOf(filePtr);
+  const HeldFile file = FindFile(filePtr);
+  const Inode* inode = file.inode.get();
   if (inode && inoAttr) return GetInodeAttrFieldIDs(env, inoAttr, *inode);
   if (inode) {
     JNI_TRACE(Err, "getAttrs: null attr for file %s", inode->name().c_str());

@@ -159,14 +159,15 @@ class CidCache {
   // ==== Volumes
 
   // The container that holds a volume's root directory. A volume link is given with its attributes
-  // and its own fid; they tell whether the volume itself or a mirror of it is meant, and whether
-  // what is cached is still what the link says.
+  // and the directory from which it was reached, whose container is known by then. They tell
+  // whether the volume itself or a mirror of it is meant, and whether what is cached is still what
+  // the link says.
   [[nodiscard]] int GetCidForVolume(const std::string& volname, VolLinkAttributeType vtype,
                                     uint32_t* volcid, const AttrMsg* volLinkAttr = nullptr,
-                                    const Fid* link = nullptr, bool* fromVolCache = nullptr);
+                                    const Fid* from = nullptr, bool* fromVolCache = nullptr);
   Task<int> GetCidForVolume(Op& op, const std::string& volname, VolLinkAttributeType vtype,
                             uint32_t* volcid, const AttrMsg* volLinkAttr = nullptr,
-                            const Fid* link = nullptr, bool* fromVolCache = nullptr);
+                            const Fid* from = nullptr, bool* fromVolCache = nullptr);
   // With a callback (async/lookup.cc), on the executor. What a client needs to know of ZooKeeper
   // and the DIVAs it has asked for when it was opened. Always 0.
   int GetCidForVolume(const char* volname, VolLinkAttributeType vtype, const AttrMsg* volLinkAttr,

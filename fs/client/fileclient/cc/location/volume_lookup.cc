@@ -22,14 +22,14 @@ constexpr DivaPolicy kRootLookup{
 }  // namespace
 
 int CidCache::GetCidForVolume(const std::string& volname, VolLinkAttributeType vtype,
-                              uint32_t* volcid, const AttrMsg* volLinkAttr, const Fid* link,
+                              uint32_t* volcid, const AttrMsg* volLinkAttr, const Fid* from,
                               bool* fromVolCache) {
   Op op(client_);
-  return op.Wait(GetCidForVolume(op, volname, vtype, volcid, volLinkAttr, link, fromVolCache));
+  return op.Wait(GetCidForVolume(op, volname, vtype, volcid, volLinkAttr, from, fromVolCache));
 }
 
 Task<int> CidCache::GetCidForVolume(Op& op, const std::string& volname, VolLinkAttributeType vtype,
-                                    uint32_t* volcid, const AttrMsg* volLinkAttr, const Fid* link,
+                                    uint32_t* volcid, const AttrMsg* volLinkAttr, const Fid* from,
                                     bool* fromVolCache) {
   if (vtype < VolLinkAttrTypeDefault || vtype > VolLinkAttrTypeMirror) {
     KTRACE(Cidcache, Err,
@@ -40,8 +40,8 @@ Task<int> CidCache::GetCidForVolume(Op& op, const std::string& volname, VolLinkA
   // Within a mirror a link leads to the mirror of the other volume, unless it says otherwise.
   std::optional<std::string> mirrorOf;
   if (vtype == VolLinkAttrTypeMirror) mirrorOf.emplace();
-  if (link && vtype != VolLinkAttrTypeWritable) {
-    const LockedEntry entry = containers_->Lookup(link->cid);
+  if (from && vtype != VolLinkAttrTypeWritable) {
+    const LockedEntry entry = containers_->Lookup(from->cid);
     if (entry && (mirrorOf || entry->isMirror)) mirrorOf = entry->srcCluster;
   }
   uint64_t linkMillis = 0;

@@ -1,7 +1,8 @@
 // What the client remembers of paths, files and volumes so as not to ask for it again.
 //
 // Each cache keeps what was used lately: an entry that is not asked for during `idle` is forgotten,
-// and so is one that has not been used for long when there are too many. Any thread may use them.
+// and so is one that has not been used for long when there are too many. One that is asked for all
+// the time counts for twice `idle`, since others may change what it tells. Any thread may use them.
 #pragma once
 
 #include <atomic>
@@ -37,7 +38,7 @@ class LruTtlCache {
     const auto entry = entries_.Find(key);
     if (entry == entries_.end()) return false;
     Touched& known = entry->value;
-    if (IsIdle(known, now) || !take(known.value, now)) return false;
+    if (IsOld(known, now) || !take(known.value, now)) return false;
     if (known.lastTouched < now) known.lastTouched = now;
     if (!known.wasUsed) known.wasUsed = true;
     return true;
@@ -55,7 +56,7 @@ class LruTtlCache {
     }
     Touched& known = entries_.PutLast(key)->value;
     known.value = std::move(value);
-    known.lastTouched = NowMillis();
+    known.lastTouched = known.learnt = NowMillis();
     known.wasUsed = false;
   }
 
@@ -63,7 +64,7 @@ class LruTtlCache {
     std::lock_guard lock(mutex_);
     const auto entry = entries_.Find(key);
     if (entry == entries_.end()) return false;
-    const bool counted = !IsIdle(entry->value, NowMillis());
+    const bool counted = !IsOld(entry->value, NowMillis());
     entries_.Erase(entry);
     return counted;
   }
@@ -80,13 +81,15 @@ class LruTtlCache {
  private:
   struct Touched {
     Value value;
+    uint64_t learnt;
     std::atomic<uint64_t> lastTouched;
     std::atomic<bool> wasUsed;
   };
 
   // Another thread may have touched it since `now`; and the clock may have been set back.
-  bool IsIdle(const Touched& known, uint64_t now) const {
-    return std::abs(static_cast<int64_t>(now - known.lastTouched)) >= idleMillis_;
+  bool IsOld(const Touched& known, uint64_t now) const {
+    const auto since = [now](uint64_t then) { return std::abs(static_cast<int64_t>(now - then)); };
+    return since(known.lastTouched) >= idleMillis_ || since(known.learnt) >= 2 * idleMillis_;
   }
 
   const size_t limit_;

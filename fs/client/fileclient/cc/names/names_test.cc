@@ -130,5 +130,19 @@ TEST(PathCache, KeepsWhatWasUsedLast) {
   EXPECT_FALSE(cache.GetPathFromCache({1, 2, 1}, names, &path));
 }
 
+TEST(PathCache, ForgetsAlsoWhatIsUsedAllTheTime) {
+  FakeClock clock;
+  PathCache cache;
+  const LookupCache names;
+  std::string path;
+  cache.CreatePathCacheEntry(kA, {"/a"});
+  for (int i = 1; i < 4; ++i) {
+    clock.Advance(std::chrono::seconds(450));
+    EXPECT_TRUE(cache.GetPathFromCache(kA, names, &path)) << i;
+  }
+  clock.Advance(std::chrono::seconds(450));
+  EXPECT_FALSE(cache.GetPathFromCache(kA, names, &path));
+}
+
 }  // namespace
 }  // namespace kivo::fs

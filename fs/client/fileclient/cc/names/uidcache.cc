@@ -68,8 +68,11 @@ void UidCache::getGroups(uint32_t uid, std::vector<uint32_t>* groups,
   const UserPtr user = Find(uid, /*needsMsg=*/false);
   if (!user || !user->isKnown) return;
   groups->insert(groups->end(), user->groups.begin(), user->groups.end());
-  if (encryptedImpersonationMsg) *encryptedImpersonationMsg = user->encryptedImpersonationMsg;
-  if (userName) *userName = user->userName;
+  const auto fill = [](std::string* known, const std::string& found) {
+    if (known && known->empty()) *known = found;
+  };
+  fill(encryptedImpersonationMsg, user->encryptedImpersonationMsg);
+  fill(userName, user->userName);
 }
 
 void UidCache::getEncryptedImpersonationMsg(uint32_t uid, std::string* encryptedImpersonationMsg) {

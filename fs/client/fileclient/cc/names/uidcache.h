@@ -16,8 +16,8 @@ class UidCache {
  public:
   explicit UidCache(KivClient& client) : client_(client) {}
 
-  // Appends the user's groups, the primary one first, and tells the cluster's leave to act for him
-  // and his name where they are wanted and known. Nothing for an unknown user.
+  // Appends the user's groups, the primary one first, and fills in the cluster's leave to act for
+  // him and his name where they are wanted and still empty. Nothing for an unknown user.
   void getGroups(uint32_t uid, std::vector<uint32_t>* groups,
                  std::string* encryptedImpersonationMsg = nullptr, std::string* userName = nullptr);
   // Asks again as long as there is no leave. Nothing while the cache is off.

@@ -73,6 +73,13 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   EXPECT_EQ(leave, "leave");
   cache.getEncryptedImpersonationMsg(0, &leave);
   EXPECT_EQ(asks(), 2u);
+
+  // A leave that came with the user stays.
+  std::vector<uint32_t> groups;
+  std::string given = "given", name;
+  cache.getGroups(0, &groups, &given, &name);
+  EXPECT_EQ(given, "given");
+  EXPECT_EQ(name, "root");
 }
 
 }  // namespace

@@ -61,7 +61,7 @@ Task<int> CrossVolumeLink(Op& op, PathWalk* walk) {
   uint32_t cid = 0;
   bool fromCache = false;
   const int err = co_await cache.GetCidForVolume(op, volume.volName, volume.volLinkAttrType, &cid,
-                                                 &walk->volumeLink(), &volume.fid, &fromCache);
+                                                 &walk->volumeLink(), &walk->metFrom(), &fromCache);
   if (err != 0) {
     KTRACE(Client, Err, "ProcessVolLinkInResponse: GetCidForVolume failed for vol %s, err %s(%d)",
            volume.volName.c_str(), STRERROR(err), err);
@@ -100,7 +100,7 @@ Task<int> LookUp(Op& op, std::string_view path, Fid* fid, bool isKnown, KivClntF
            static_cast<int>(path.size()), path.data());
     co_return err;
   }
-  if (attr && options.attrFromCache && !walk->askedServer()) *options.attrFromCache = true;
+  if (attr && options.attrFromCache && !walk->found().valid) *options.attrFromCache = true;
   if (walk->found().valid) client.itab_->Refresh(*fid, {walk->found(), asked});
   if (IsWholePath(options)) {
     client.fidCache_->CreateFidCacheEntry(path, {*fid, op.uid(), walk->learnt(), walk->names()});

@@ -14,10 +14,12 @@
 #include "fs/common/errors.h"
 #include "fs/proto/braskcommon.pb.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/bare_user.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/cluster/tier.h"
 
 namespace kivo::fs {
 namespace {
@@ -211,6 +213,61 @@ TEST_F(NamespaceTest, ChangesOfOthersAreSeenInTime) {
   EXPECT_EQ(Find("/a/log"), Fid(second.cid, second.cinum, second.uniq));
 }
 
+// Its names are remembered, and this client uses the old file still.
+TEST_F(NamespaceTest, AnOpenSeesWhatTheFileOfThatNameIsNow) {
+  FakeClock clock;
+  const Fid a = MakeDirs("/a");
+  const standin::Fid directory{a.cid, a.cinum, a.uniq};
+  MakeLink(kRoot, "link", "a/file");
+  InodeRef held, file;
+  ASSERT_EQ(client->Create(a, "file", {}, &held), 0);
+  const Fid old = held->primaryFid_;
+  const std::function<int()> opens[] = {
+      [&] { return client->OpenFid(a, "file", {}, {}, &file); },
+      [&] { return client->Open("/link", &file); },
+      [&] { return client->Open("/a/file", &file); },
+  };
+  uint64_t size = 0;
+  for (const auto& open : opens) {
+    ASSERT_EQ(other.Write({old.cid, old.cinum, old.uniq}, size++, "x"), 0);
+    ASSERT_EQ(open(), 0);
+    EXPECT_EQ(file->fileSize(), size);
+  }
+  for (const auto& open : opens) {
+    ASSERT_EQ(other.Unlink(directory, "file"), 0);
+    const standin::Fid made = other.Create(directory, "file");
+    held = file;
+    ASSERT_EQ(open(), 0);
+    EXPECT_EQ(file->primaryFid_, Fid(made.cid, made.cinum, made.uniq));
+  }
+}
+
+// Also when the link is in a container of which the client knows nothing.
+TEST_F(NamespaceTest, WithinAMirrorVolumeLinksLeadToMirrors) {
+  const Fid a = MakeDirs("/a");
+  cluster.AddVolume("vol", "/a/vol");
+  cluster.tier().settings.isMirror = true;
+  ASSERT_EQ(client->cidCache_->ResetCidCacheEntry(kRoot.cid), 0);
+  Fail(PathWalkPlusProc, Fault::Alter<PathWalkPlusResponse>([](auto& reply, auto&) {
+         reply.mutable_presult()->rbegin()->mutable_node()->set_cid(4711);
+       }));
+  Fail(ReaddirProc, Fault::Alter<ReaddirResponse>([](auto& reply, auto&) {
+         reply.mutable_ent()->rbegin()->mutable_node()->set_cid(4711);
+       }));
+  const auto wantedMirror = [&] {
+    const auto asked = cluster.requests<diva::ContainerRootLookupRequest>(
+        DivaProgramId, diva::ContainerRootLookupProc);
+    return asked.back().rootpath() == "vol" && asked.back().wantmirror();
+  };
+  std::vector<KivClntFileAttr> entries;
+  EXPECT_EQ(client->Readdir(a, &entries), 0);
+  EXPECT_TRUE(wantedMirror());
+  client->cidCache_->RemoveVolume("vol");
+  cluster.tier().settings.isMirror = false;
+  Find("/a/vol");
+  EXPECT_TRUE(wantedMirror());
+}
+
 TEST_F(NamespaceTest, NewEntriesAreToldFromOldOnes) {
   FakeClock clock;  // all in the same instant
   InodeRef file, same;
@@ -394,6 +451,7 @@ TEST_F(NamespaceTest, AttributesChangeAsAsked) {
   EXPECT_EQ(client->SetAttr(fid, change), EINVAL);
 
   // What is known of a file in use does for 2 seconds.
+  EXPECT_EQ(client->GetAttr(fid, &now), 0);
   Calls(GetattrProc);
   EXPECT_EQ(client->GetAttr(fid, &now), 0);
   EXPECT_EQ(Calls(GetattrProc), 0u);
@@ -417,6 +475,14 @@ TEST_F(NamespaceTest, AttributesChangeAsAsked) {
   EXPECT_EQ(client->SetAttr(fid, change), 0);
   late.join();
   EXPECT_EQ(file->fattr().mode, 0640);
+
+  // No more does one that tells of an error although the change was made.
+  Fail(SetattrSUProc,
+       Fault::Alter<SetattrResponse>([](SetattrResponse& reply, auto&) { reply.set_status(EIO); }));
+  change.mode = 0600;
+  EXPECT_EQ(client->SetAttr(fid, change), EIO);
+  EXPECT_EQ(client->GetAttr(fid, &now), 0);
+  EXPECT_EQ(now.mode, 0600);
 }
 
 TEST_F(NamespaceTest, ListingsGoOnWhereTheyEnded) {

@@ -30,6 +30,24 @@ int NotFound(const char* operation, std::string_view name, int err) {
   return err;
 }
 
+// Looks a file up that is to be opened.
+Task<int> FindToOpen(Op& op, std::string_view name, LookupOptions options, std::string* trailpath,
+                     KivClntFileAttr* attr) {
+  while (true) {
+    Fid fid;
+    bool isRemembered = false;
+    options.attrFromCache = &isRemembered;
+    int err = co_await ops::LookupFid(op, name, &fid, attr, trailpath, options);
+    if (err != 0 || !isRemembered || attr->IsTable() || op.client().isFuseClient_) co_return err;
+    if (!op.client().itab_->Lookup(fid)) co_return 0;
+    // Of a file that stayed open, the client doesn't know what others have written since.
+    const GetAttrOptions fromServer{.skipCacheRead = true};
+    err = co_await ops::GetAttr(op, fid, attr, fromServer);
+    if ((err != ESTALE && err != ENOENT) || options.skipCache) co_return err;
+    options.skipCache = true;  // by now the name may be that of another file
+  }
+}
+
 // What the opens have in common once they know the file. `name` is for log lines.
 int OpenFound(InodeTab& itab, const KivClntFileAttr& attr, uint64_t asked, bool failIfNotRegular,
               std::string_view name, InodeRef* file) {
@@ -48,19 +66,10 @@ Task<int> ops::Open(Op& op, std::string_view path, InodeRef* file, bool failIfNo
   file->Reset();
   InodeTab& itab = *op.client().itab_;
   const uint64_t asked = itab.changes();
-  Fid fid;
   KivClntFileAttr attr;
-  bool isRemembered = false;
-  const LookupOptions options{.start = start, .attrFromCache = &isRemembered};
-  if (int err = co_await LookupFid(op, path, &fid, &attr, trailpath, options)) {
+  const LookupOptions options{.start = start};
+  if (int err = co_await FindToOpen(op, path, options, trailpath, &attr)) {
     co_return NotFound("Open", path, err);
-  }
-  // Of a file that stayed open, the client doesn't know what others have written since.
-  if (isRemembered && !attr.IsTable() && !op.client().isFuseClient_ && itab.Lookup(fid)) {
-    const GetAttrOptions fromServer{.skipCacheRead = true};
-    if (int err = co_await GetAttr(op, fid, &attr, fromServer)) {
-      co_return NotFound("Open", path, err);
-    }
   }
   co_return OpenFound(itab, attr, asked, failIfNotRegular, path, file);
 }
@@ -84,10 +93,10 @@ int FileNames::OpenFid(const Fid& parent, std::string_view name, std::span<const
   file->Reset();
   const uint64_t asked = client().itab_->changes();
   client().AddIpsToCache(parent.cid, ips, ports, "OpenFid");
-  Fid fid;
   KivClntFileAttr attr;
   const LookupOptions options{.start = &parent, .resolveLast = false};
-  if (int err = LookupFid(name, &fid, &attr, nullptr, options)) {
+  Op op(client());
+  if (int err = op.Wait(FindToOpen(op, name, options, nullptr, &attr))) {
     return NotFound("OpenFid", name, err);
   }
   if (attr.fileType != FTRegular) return NotOpened("OpenFid", name, attr.fileType);

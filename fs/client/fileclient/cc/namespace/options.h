@@ -26,7 +26,8 @@ struct LookupOptions {
   int maxChain = 0;             // EINVAL for more symbolic links than these at the end; 0: no limit
   bool isTable = false;         // as in GetAttrOptions
   bool forceSoftMount = false;  // the same, for attributes that have to be asked for
-  bool* attrFromCache = nullptr;  // set when no name had to be looked up for the attributes
+  // Set when the attributes did not come with the names. Those of a file in use may then be old.
+  bool* attrFromCache = nullptr;
 };
 
 // Which attributes SetAttr changes, and of which a new file or directory does not leave the choice

@@ -90,7 +90,6 @@ void PathWalk::PutRequest(PathWalkPlusRequest* request) {
   }
   if (sent_ == 0) request->add_pathcomponents(".");
   asked_ = cache_.Now();
-  askedServer_ = true;
 }
 
 // Takes over what was found. False if that can't be an answer.
@@ -123,6 +122,7 @@ bool PathWalk::Consume(const PathWalkPlusResponse& reply) {
 
 void PathWalk::TakeReply(int err, const PathWalkPlusResponse& reply) {
   const uint32_t cachedCid = std::exchange(cachedCid_, 0);
+  const Fid asked = directory();
   const bool isMissing = err == ENOENT && reply.pstatus() == WalkAbortedOnError;
   if ((err == 0 || isMissing) && !Consume(reply)) return End(EIO);
   if ((err == ENOENT || err == ESTALE) && reply.presult_size() == 0 && cachedCid != 0 &&
@@ -162,6 +162,7 @@ void PathWalk::TakeReply(int err, const PathWalkPlusResponse& reply) {
       if (++volumeLinks_ > kMaxLinks) return End(ELOOP);
       found_.setVolAttr(attr.volname(), found_.fid, attr.vollinkattr().type());
       volumeLink_ = std::make_shared<AttrMsg>(attr);
+      metFrom_ = asked;
       retriedVolume_ = false;
       staleCid_ = 0;
       next_ = Next::kVolume;

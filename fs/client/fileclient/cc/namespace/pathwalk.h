@@ -61,6 +61,8 @@ class PathWalk {
   // ---- kVolume: the root directory of the volume is looked up that the link found() names
 
   const AttrMsg& volumeLink() const { return *volumeLink_; }  // its attributes
+  // The directory whose server met the link: of the same volume, and its container is known.
+  const Fid& metFrom() const { return metFrom_; }
   // It was looked up before, and is not there. 0: it was not.
   uint32_t staleCid() const { return staleCid_; }
   // `fromCache` tells that it may be outdated.
@@ -78,7 +80,6 @@ class PathWalk {
   std::string_view missing() const { return isMissing_ ? rest_ : std::string_view(); }
 
   bool usedCache() const { return usedCache_; }
-  bool askedServer() const { return askedServer_; }
   // When the oldest was learnt of all that led to the end.
   const LookupCache::Moment& learnt() const { return learnt_; }
   // The names that led there.
@@ -111,13 +112,13 @@ class PathWalk {
   LookupCache::Moment learnt_;
   LookupCache::Moment asked_;  // with the last request
   bool usedCache_ = false;
-  bool askedServer_ = false;
   std::vector<LookupCache::Mark> names_;
 
   int symlinks_ = 0;
   int chain_ = 0;  // of these, at the end of the path
   int volumeLinks_ = 0;
   std::shared_ptr<AttrMsg> volumeLink_;
+  Fid metFrom_;
   std::string linkName_;    // of the link in directory()
   uint32_t cachedCid_ = 0;  // of the volume that the next request enters, if it may be outdated
   uint32_t staleCid_ = 0;

@@ -10,13 +10,14 @@ namespace kivo::fs {
 namespace {
 
 // Describes a volume link as the root directory to which it leads.
-Task<int> DescribeVolume(Op& op, const ReaddirEnt& entry, bool showVols, KivClntFileAttr* attr) {
+Task<int> DescribeVolume(Op& op, const Fid& directory, const ReaddirEnt& entry, bool showVols,
+                         KivClntFileAttr* attr) {
   const AttrMsg& message = entry.attr();
   const Fid link = entry.node();
   const VolLinkAttributeType type = message.vollinkattr().type();
   Fid root;
   const int err = co_await ops::GetVolumeRootFidAndAttr(op, message.volname(), type, &message,
-                                                        &link, &root, attr);
+                                                        &directory, &root, attr);
   if (err != 0) {
     KTRACE(Client, Info, "Failed to fetch attributes for volume %s, error %d for fid %s",
            message.volname().c_str(), err, link.Text().c_str());
@@ -84,7 +85,7 @@ Task<int> ops::Readdir(Op& op, Fid directory, std::vector<KivClntFileAttr>* entr
       if (!isPaged && IsDotOrDotDot(entry.name())) continue;
       KivClntFileAttr attr = Describe(entry);
       if (attr.fileType == FTVolLink && options.needsChildAttrs) {
-        const int err = co_await DescribeVolume(op, entry, options.showVols, &attr);
+        const int err = co_await DescribeVolume(op, directory, entry, options.showVols, &attr);
         if (err != 0 && !options.keepsUnreachable) continue;
         attr.name = entry.name();
         attr.offset = entry.cookie();

@@ -75,15 +75,16 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
     client.fidmap_->ClearAllEntriesForFid(fid);
     if (const InodeRef open = itab.Lookup(fid)) open->OutdateTieredTokens();
   }
+  // Pages cached by readers count no more: all, if it is now up to others who may read them; else
+  // those past the new end.
+  if (mask & (ModeBit | UserBit | GroupBit | CompositePolicyIdBit)) itab.IncrementVersion(fid, 0);
   if (err != 0) {
     if (resizes && inUse && inUse->fileSize() == attr.fileSize) inUse->SetTruncatedSize(oldSize);
+    itab.Invalidate(fid, /*force=*/true);
     KTRACE(Client, Err, "Setattr failed, error %s(%d), Fid %s", STRERROR(err), err,
            fid.Text().c_str());
     co_return err;
   }
-  // Pages cached by readers count no more: those past the new end, or all, if it is now up to
-  // others who may read them.
-  if (mask & (ModeBit | UserBit | GroupBit | CompositePolicyIdBit)) itab.IncrementVersion(fid, 0);
   if (resizes) itab.IncrementVersion(fid, attr.fileSize);
   if (!response.has_attr()) {
     itab.Invalidate(fid, /*force=*/true);

@@ -98,7 +98,7 @@ int ObjectStore::sendBucketCreateFinish(const NewBucket& bucket, const Fid& pare
   fids.olt.Put(properties.mutable_oltfid());
   fids.odt.Put(properties.mutable_odtfid());
   fids.f2o.Put(properties.mutable_f2ofid());
-  properties.set_creationtime(static_cast<int64_t>(NowMillis()));
+  properties.set_creationtime(static_cast<int64_t>(WallMillis()));
   properties.set_isworm(bucket.worm);
   properties.set_owneruid(bucket.ownerUid);
   properties.set_isinlineec(isInlineEC);

@@ -2,6 +2,7 @@
 #include "fs/client/skarel/cc/admin/admin.h"
 
 #include "fs/client/fileclient/cc/java/call.h"
+#include "fs/client/fileclient/cc/java/held.h"
 #include "fs/client/fileclient/cc/java/user.h"
 #include "fs/client/skarel/cc/java/host.h"
 #include "fs/proto/skarelserver.pb.h"
@@ -9,11 +10,15 @@
 namespace kivo::fs::java {
 namespace {
 
+// Those that Java has open.
+using Admins = Holds<std::shared_ptr<const SkarelAdmin>>;
+
 template <class Work>
 int WithName(Env& env, jlong clntPtr, jstring jname, const char* kind, Work work) {
-  if (clntPtr == 0) return EINVAL;
+  const std::shared_ptr<const SkarelAdmin> admin = Admins::Get().Find(clntPtr);
+  if (!admin) return EINVAL;
   const Chars name(env, jname);
-  if (!name.isNull()) return work(*reinterpret_cast<const SkarelAdmin*>(clntPtr), name);
+  if (!name.isNull()) return work(*admin, name);
   KTRACE(StreamsClient, Err, "Could not extract %s from java string", kind);
   return EINVAL;
 }
@@ -46,12 +51,15 @@ std::unique_ptr<SkarelAdmin> AdminFor(Env& env, UserInfo userInfo) {
 }  // namespace
 
 KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_SkarelJniAdmin_OpenAdmin, jobject, UserInfo userInfo) {
-  return InNative(
-      jniEnv, [&](Env& env) { return reinterpret_cast<jlong>(AdminFor(env, userInfo).release()); });
+  return InNative(jniEnv, [&](Env& env) -> jlong {
+    std::shared_ptr<const SkarelAdmin> admin = AdminFor(env, userInfo);
+    const auto handle = reinterpret_cast<jlong>(admin.get());
+    return admin ? Admins::Get().Add(handle, std::move(admin)) : 0;
+  });
 }
 
 KIVO_NATIVE(void, Java_com_kivo_fs_jni_SkarelJniAdmin_CloseAdmin, jobject, jlong clntPtr) {
-  delete reinterpret_cast<SkarelAdmin*>(clntPtr);
+  Admins::Get().Take(clntPtr);
 }
 
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniAdmin_CreateStream, jobject, jlong clntPtr,

@@ -1,4 +1,5 @@
 // The natives of SkarelJniListener, the consumer.
+#include "fs/client/fileclient/cc/java/held.h"
 #include "fs/client/skarel/cc/java/callbacks.h"
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
 #include "fs/client/skarel/cc/listener/result_set.h"
@@ -39,13 +40,19 @@ int Refuse(const char* why) {
   return EINVAL;
 }
 
-ListenerImpl* ListenerOf(jlong clntPtr) { return reinterpret_cast<ListenerImpl*>(clntPtr); }
+// Those that Java has not closed.
+using Listeners = Holds<std::weak_ptr<ListenerImpl>>;
+
+// Null after the close, which another thread need not have heard of when it wakes the consumer.
+std::shared_ptr<ListenerImpl> ListenerOf(jlong clntPtr) {
+  return Listeners::Get().Find(clntPtr).lock();
+}
 
 // The whole of a native that gives a code.
 template <class Work>
 jint OnListener(JNIEnv* jniEnv, jlong clntPtr, Work work, const char* noHandle = kNoListener) {
   // A callback or another thread may close him meanwhile.
-  const auto held = clntPtr != 0 ? ListenerOf(clntPtr)->weak_from_this().lock() : nullptr;
+  const auto held = ListenerOf(clntPtr);
   if (!held) return Refuse(noHandle);
   return InNative(jniEnv, [&](Env& env) -> int { return work(env, *held); });
 }
@@ -199,13 +206,17 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_SkarelJniListener_OpenListener, jobject,
     const auto callback = std::make_shared<ListenerCommitCallbackJNI>(env, autoCommitCb);
     std::shared_ptr<const StreamUser> user;
     if (!callback->isUsable() || !ReadUser(env, userInfo, &user)) return 0;
-    return reinterpret_cast<jlong>(ListenerImpl::GetListener(&config, user, callback).get());
+    const auto opened = ListenerImpl::GetListener(&config, user, callback);
+    return opened ? Listeners::Get().Add(reinterpret_cast<jlong>(opened.get()), opened) : 0;
   });
 }
 
 KIVO_NATIVE(void, Java_com_kivo_fs_jni_SkarelJniListener_CloseListener, jobject, jlong clntPtr,
             jlong timeout) {
-  if (clntPtr != 0) InNative(jniEnv, [&](Env&) { ListenerOf(clntPtr)->Close(timeout); });
+  const auto listener = ListenerOf(clntPtr);
+  if (!listener) return;
+  InNative(jniEnv, [&](Env&) { listener->Close(timeout); });
+  Listeners::Get().Take(clntPtr);  // its callbacks have used the handle until now
 }
 
 // ---- What to read
@@ -300,8 +311,9 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniListener_Poll, jobject, jlong cl
 }
 
 KIVO_NATIVE(void, Java_com_kivo_fs_jni_SkarelJniListener_Wakeup, jobject, jlong clntPtr) {
-  if (clntPtr == 0) return (void)Refuse("Listener passed is invalid");
-  ListenerOf(clntPtr)->Wakeup();
+  const auto listener = ListenerOf(clntPtr);
+  if (!listener) return (void)Refuse("Listener passed is invalid");
+  listener->Wakeup();
 }
 
 // ---- Commits and positions
@@ -409,11 +421,12 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniListener_QueryPosition, jobject,
 
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniListener_GetTopicInfo, jobject, jlong clntPtr,
             jstring streamTopicName) {
-  if (clntPtr == 0) return -Refuse(kNoClient);
+  const auto listener = ListenerOf(clntPtr);
+  if (!listener) return -Refuse(kNoClient);
   return InNative(jniEnv, [&](Env& env) {
     const Chars name(env, streamTopicName);
     if (name.isNull()) return -Refuse("GetTopicInfo, streamTopicName is null");
-    return ListenerOf(clntPtr)->FeedCount(name);
+    return listener->FeedCount(name);
   });
 }
 
@@ -465,14 +478,15 @@ KIVO_NATIVE(jbyteArray, Java_com_kivo_fs_jni_SkarelJniListener_Join, jobject, jl
   return InNative(jniEnv, [&](Env& env) {
     JoinGroupResponse response;
     const auto join = [&] {
-      if (clntPtr == 0) return Refuse("listener cannot be null");
+      const auto listener = ListenerOf(clntPtr);
+      if (!listener) return Refuse("listener cannot be null");
       if (!serialDesc) return Refuse("Could not get JoinGroupDesc");
       JoinGroupDesc desc;
       if (!jni::MessageFromJava(env, serialDesc, &desc)) {
         return Refuse("Could not parse JoinGroupDesc byte array");
       }
       return WithCallback<SkarelJoinCallbackJNI>(env, callbackObj, [&](auto callback) {
-        response = ListenerOf(clntPtr)->Join(desc, callback);
+        response = listener->Join(desc, callback);
         return 0;
       });
     };

@@ -1,8 +1,14 @@
 // The natives of SkarelJniProducer, and its records.
 #include "fs/client/skarel/cc/producer/producer.h"
 
+#include <optional>
+#include <shared_mutex>
+#include <unordered_set>
+
+#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/skarel/cc/java/host.h"
 #include "fs/client/skarel/cc/producer/batch.h"
+#include "fs/common/read_mostly_mutex.h"
 
 namespace kivo::fs::java {
 namespace {
@@ -172,15 +178,41 @@ void ProducerRecordJNI::DoCallbacks(std::span<const BatchResult> results, int pa
 
 SkarelProducer* ProducerOf(jlong clntPtr) { return reinterpret_cast<SkarelProducer*>(clntPtr); }
 
+// The handles that Java has not closed.
+struct OpenHandles {
+  ReadMostlyMutex mutex;  // guards the set, and is held while a producer is entered
+  std::unordered_set<jlong> set;
+};
+auto& g_open = *new OpenHandles;
+
+// The producer of a handle, or null when it is closed. Another thread may close him meanwhile: he
+// then refuses what comes, and is freed when this ends.
+class HeldProducer {
+ public:
+  explicit HeldProducer(jlong clntPtr) {
+    if (IsForkedChild()) return;
+    std::shared_lock lock(g_open.mutex);
+    if (!g_open.set.contains(clntPtr)) return;
+    producer_ = ProducerOf(clntPtr);
+    keeps_.emplace(producer_->flushBuffers());
+  }
+
+  explicit operator bool() const { return producer_; }
+  SkarelProducer* operator->() const { return producer_; }
+
+ private:
+  SkarelProducer* producer_ = nullptr;
+  std::optional<Gate::Pass> keeps_;
+};
+
 // Gives those that the producer refuses their code, and tells whether there are any.
-bool Offer(SkarelProducer& producer, std::span<ProducerRecordJNI> records) {
-  // Another thread may close him meanwhile. He then refuses the rest, and is freed after that.
-  const Gate::Pass keepsProducer(producer.flushBuffers());
+bool Offer(jlong clntPtr, std::span<ProducerRecordJNI> records) {
+  const HeldProducer producer(clntPtr);
   bool refusedAny = false;
   for (size_t i = 0; i < records.size(); ++i) {
     int err = EINVAL;
     try {
-      if (keepsProducer) err = producer.Send(&records[i], nullptr, nullptr);
+      if (producer) err = producer->Send(&records[i], nullptr, nullptr);
     } catch (const std::bad_alloc&) {
       err = ENOMEM;
     }
@@ -195,8 +227,8 @@ bool Offer(SkarelProducer& producer, std::span<ProducerRecordJNI> records) {
 
 // Whatever happens, each record is answered. Java hears of the refused ones only when the producer
 // is no longer needed, for its callback may close him.
-void SendAll(SkarelProducer* producer, ProducerJavaData* data) {
-  if (!producer || Offer(*producer, data->records)) {
+void SendAll(jlong clntPtr, ProducerJavaData* data) {
+  if (clntPtr == 0 || Offer(clntPtr, data->records)) {
     Answers refused(-1);
     for (const ProducerRecordJNI& record : data->records) {
       if (record.refusal != 0) refused.Add(&record, record.refusal, -1, record.timestamp());
@@ -237,7 +269,11 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_SkarelJniProducer_OpenProducer, jobject 
         TopicsToSkarelStringArrayWrapper(told, names, &counts, methods.handleTopicMetadata, to);
       });
     };
-    return reinterpret_cast<jlong>(SkarelProducer::GetProducer(&config, std::move(options)));
+    const auto handle =
+        reinterpret_cast<jlong>(SkarelProducer::GetProducer(&config, std::move(options)));
+    std::lock_guard lock(g_open.mutex);
+    if (handle != 0) g_open.set.insert(handle);
+    return handle;
   });
 }
 
@@ -257,14 +293,15 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniProducer_Send, jobject self, jlo
                                             feedids, jtimestamps, jnumheaders);
     if (env.failed() || !data->producer.isUsable()) return EINVAL;
     if (!isSound) KTRACE(StreamsClient, Err, "jni Send failed: its arrays do not fit each other");
-    SkarelProducer* producer = isSound ? ProducerOf(clntPtr) : nullptr;
-    SendAll(producer, data.release());
-    return producer ? 0 : EINVAL;
+    SendAll(isSound ? clntPtr : 0, data.release());
+    return isSound && clntPtr != 0 ? 0 : EINVAL;
   });
 }
 
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniProducer_Flush, jobject, jlong clntPtr) {
-  if (clntPtr != 0) return InNative(jniEnv, [&](Env&) { return ProducerOf(clntPtr)->Flush(); });
+  if (const HeldProducer producer(clntPtr); producer) {
+    return InNative(jniEnv, [&](Env&) { return producer->Flush(); });
+  }
   KTRACE(StreamsClient, Err, "---- jni Flush: null clntPtr -----");
   return EINVAL;
 }
@@ -299,15 +336,20 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniProducer_GetTopicInfo, jobject, 
       return -EINVAL;
     }
     int count = 0;
-    const int err = ProducerOf(clntPtr)->GetNumPartitions(name, &count);
+    const HeldProducer producer(clntPtr);
+    const int err = producer ? producer->GetNumPartitions(name, &count) : EINVAL;
     return err == 0 ? count : -std::abs(err);
   });
 }
 
 KIVO_NATIVE(void, Java_com_kivo_fs_jni_SkarelJniProducer_CloseProducer, jobject, jlong clntPtr) {
+  if (IsForkedChild()) return;
+  if (std::lock_guard lock(g_open.mutex); g_open.set.erase(clntPtr) == 0) return;
   InNative(jniEnv, [&](Env&) {
-    if (const int err = clntPtr != 0 ? ProducerOf(clntPtr)->Close() : 0) {
+    if (const int err = ProducerOf(clntPtr)->Close()) {
       KTRACE(StreamsClient, Err, "CloseProducer failed with error %d", err);
+      std::lock_guard lock(g_open.mutex);
+      g_open.set.insert(clntPtr);
     }
   });
 }

@@ -191,7 +191,7 @@ int SkarelFlushBuffer::PreparePut(int familyId) {
   }
   timestampType_ = sendBuffer_->timestampType();
   const uint32_t keyCrc = XorCrc32::Compute(rowKey_.data(), rowKey_.size());
-  const int64_t now = NowMillis();
+  const int64_t now = WallMillis();
   iovs_.reserve(2 * run_.batches.size());
   for (size_t i = 0; i < run_.batches.size(); ++i) {
     StringRef value;

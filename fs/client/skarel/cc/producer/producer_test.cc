@@ -79,7 +79,7 @@ TEST_F(ProducerTest, StoresTimesAsTheTopicAsksInEitherLayout) {
   for (const int64_t time : {-1, 873, 872, 1000}) Send({.time = time});
   ASSERT_EQ(producer->Flush(), 0);
   cluster.tables().Configure([](auto& settings) { settings.newStreamLayout = true; });
-  const int64_t now = NowMillis();
+  const int64_t now = WallMillis();
   EXPECT_EQ(Outcome(), 0);
 
   std::vector<int64_t> times;

@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/java/table/table_call.h"
 
-#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/java/user.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/client/fileclient/cc/tableops/admin.h"
@@ -9,12 +8,12 @@ namespace kivo::fs::java {
 
 TableCall::TableCall(JNIEnv* jniEnv, const TableRules& rules, HeldFile file)
     : env(jniEnv), rules_(rules), file_(std::move(file)) {
-  if (!file_.inode || !table().IsTable()) {
+  if (IsForkedChild()) {
+    err_ = ENOTCONN;
+  } else if (!file_.inode || !table().IsTable()) {
     err_ = rules.invalidTable;
     JNI_TRACE_AT(rules.invalidLevel, "Invalid operation %s on %s", rules.name,
                  file_.inode ? fidText().c_str() : "0.0.0");
-  } else if (IsForkedChild()) {
-    err_ = ENOTCONN;
   } else {
     JNI_TRACE(Debug, "-- Enter JNI %s -- table %s, fid = %s", rules.name, table().name().c_str(),
               fidText().c_str());

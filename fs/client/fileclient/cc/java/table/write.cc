@@ -261,7 +261,7 @@ int AppendEncoded(TableCall& call, BulkLoader& loader, EncodedRow object, Buffer
       count > LengthOf(env, buffers)) {
     return EINVAL;
   }
-  const auto now = static_cast<int64_t>(NowMillis());
+  const auto now = static_cast<int64_t>(WallMillis());
   size_t rowSize = key.size();
   for (jint i = 0; i < count; ++i) {
     const auto buffer =
