@@ -139,7 +139,9 @@ int SecurityHelper::PopulateKivoServerKeyAwait(std::span<RpcBinding* const> diva
                                                const char* cluster) {
   if (GlobalDispatch::GetMyQid() == GlobalDispatch::CpuQ_Rpc) return EDEADLK;
   Waiter waiter;
-  FetchServerKey(MakeRequest(divas, cluster, &Waiter::Done, &waiter), false);
+  auto request = MakeRequest(divas, cluster, &Waiter::Done, &waiter);
+  request.callbackQueue = GlobalDispatch::CpuQ_Rpc;  // that of the caller stands still
+  FetchServerKey(std::move(request), false);
   return waiter.Wait();
 }
 

@@ -149,6 +149,7 @@ TEST_F(SecurityHelperTest, KeyOfTheNodesOwnCluster) {
 TEST_F(SecurityHelperTest, AnotherClustersKeyIsNotKept) {
   StartNodes("beta");
   *keyResponse_.mutable_serverkey() = MakeKey('s');
+  GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_FS);  // which stands still while it waits
   ASSERT_EQ(SecurityHelper::PopulateKivoServerKeyAwait(divas_, "beta"), 0);
   EXPECT_EQ(KeyOf(ServerKey), "");
   EXPECT_EQ(SecurityHelper::CheckTicketPresence("beta", ServerKey), 0);

@@ -19,6 +19,7 @@
 #include "fs/common/security/key_file.h"
 #include "fs/common/security/leave_no_trace.h"
 #include "fs/common/security/ticket_file.h"
+#include "fs/common/security/ticket_store.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/security.pb.h"
 
@@ -83,6 +84,17 @@ int ModifiedTime(const std::string& path, timespec* time) {
   }
   *time = status.st_mtim;
   return 0;
+}
+
+// The text without the lines that are no tickets: readers stop there, and miss what follows.
+std::string WithoutDamage(std::string_view text) {
+  std::string good;
+  std::string_view cluster, ticket;
+  for (std::string_view rest = text; NextEntry(&rest, &cluster, &ticket); text = rest) {
+    if (TicketAndKeyStore().SetTicketAndKeyWithEncodedString("", ticket) == 0)
+      good += text.substr(0, text.size() - rest.size());
+  }
+  return good;
 }
 
 int UpdateTokens(const GetJwtTicketResponse& response, const std::string& accessTokenPath) {
@@ -189,7 +201,7 @@ int getTicketFromToken(const TokenExchange& exchange) {
   std::string tickets, ticket;
   struct stat status;
   if (exists && ReadFile(ticketPath, &tickets, &status) != 0) return -1;
-  if (exists && !TicketFile::IsTrusted(ticketPath, status)) tickets.clear();
+  if (exists) tickets = TicketFile::IsTrusted(ticketPath, status) ? WithoutDamage(tickets) : "";
   int numTickets = 0;
   const char* conf = exchange.clusterConfPath.empty() ? nullptr : exchange.clusterConfPath.c_str();
   ClusterConfParser clusters(conf, ClusterConfParser::Options::kSkip);

@@ -9,10 +9,12 @@
 #include <thread>
 
 #include "fs/common/files.h"
+#include "fs/common/security/key_file.h"
 #include "fs/common/security/ossl_dynlib.h"
 #include "fs/proto/security.pb.h"
 #include "testing/login_service.h"
 #include "testing/temp_home.h"
+#include "testing/ticket.h"
 
 namespace kivo::fs {
 
@@ -54,7 +56,8 @@ class TokenExchangeTest : public ::testing::Test {
 TEST_F(TokenExchangeTest, EveryClusterGivesATicket) {
   home_.Write("conf/kivo-clusters.conf", "a secure=true " + Host(1) + ":7222;" + Host(2) + "\nb " +
                                              Host(3) + " " + Host(4) + "\nc " + Host(5) + "\n");
-  home_.Write("ticket", "# mine\nb old\nc old\n");
+  const std::string old = EncodeEntry(standin::MakeTicket(std::string(32, 'k'), 7));
+  home_.Write("ticket", "# mine\nb " + old + "\nc " + old + "\nd damaged\n");
   exchange_.userName = "ann";
   exchange_.refreshTokenPath = home_.Write("refresh", "again\n");
 
@@ -80,7 +83,7 @@ TEST_F(TokenExchangeTest, EveryClusterGivesATicket) {
   ASSERT_EQ(getTicketFromToken(exchange_), 0);
   std::string log = ::testing::internal::GetCapturedStderr();
   EXPECT_EQ(tokens, (std::vector<std::string>{"abcdef", "token-a", "token-a", "token-b"}));
-  EXPECT_EQ(Read(exchange_.ticketPath), "# mine\nc old\na ticket-a\nb ticket-b\n");
+  EXPECT_EQ(Read(exchange_.ticketPath), "# mine\nc " + old + "\na ticket-a\nb ticket-b\n");
   EXPECT_EQ(Read(exchange_.accessTokenPath), "token-b\n");
   EXPECT_EQ(Read(exchange_.refreshTokenPath), "again\n");
   for (const std::string& path : {exchange_.ticketPath, exchange_.accessTokenPath}) {

@@ -22,7 +22,11 @@ const KivClientInitParams& ClientSettings() {
 }
 
 void SetClientSettings(const KivClientInitParams& params) {
-  g_settings.store(new Settings{params, g_settings}, std::memory_order_release);
+  auto* settings = new Settings{params, g_settings};
+  // Java programs bring numbers that nobody has checked. Without a pause a monitor never rests.
+  int& cycle = settings->params.ticketRefreshInterval;
+  if (cycle <= 0) cycle = KivClientInitParams().ticketRefreshInterval;
+  g_settings.store(settings, std::memory_order_release);
 }
 
 }  // namespace kivo::fs

@@ -139,8 +139,9 @@ Judgement JudgeReply(const RpcTry& sent, int err, int status, int numTries, bool
   const auto noMaster = [](int code) { return code == ESRCH || code == ENODEV; };
   if (sent.isUpdate && noMaster(err ? err : status)) {
     std::swap(err, status);
-  } else if (waits && err == kErrAuthenticateAgain) {
-    std::swap(err, status);
+  } else if (err == kErrAuthenticateAgain) {  // the server lives, and wants the same call again
+    err = 0;
+    status = kErrServerRetry;
   }
   return err ? JudgeFailure(sent, err, numTries, hardMount)
              : JudgeStatus(status, numTries, hardMount, waits);

@@ -118,6 +118,9 @@ TEST(JudgeReply, DispatcherQueuesDifferInAFewRows) {
   Judgement got = JudgeReply(Try(kRead), 0, ENODEV, 1, kHard, false);
   EXPECT_EQ(got.err, ENODEV);
   EXPECT_EQ(got.delay.count(), 1000);
+  got = JudgeReply(Try(kUpdate), kErrAuthenticateAgain, 0, 0, kHard, false);
+  EXPECT_EQ(got.err, EAGAIN);
+  EXPECT_EQ(got.repair, Repair::kNone);
   for (int status : {ENOSYS, kErrQuickRetry, kErrAuthenticateAgain}) {
     got = JudgeReply(Try(kRead), 0, status, 0, kHard, false);
     EXPECT_EQ(got.err, status);

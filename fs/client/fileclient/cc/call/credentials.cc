@@ -38,6 +38,8 @@ KivClient::ProcessUser KivClient::HostsUser() {
 }
 
 void KivClient::SetProcessUser(ProcessUser user) {
+  // Shared memory is open to the process's own user only.
+  if (user.uid != getuid()) configuredLocalIO = false;
   std::lock_guard lock(processUsersMutex_);
   if (!processUsers_.empty() && processUsers_.back() == user) return;
   processUsers_.push_back(std::move(user));

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/common/files.h"
 #include "fs/common/host_users.h"
@@ -165,8 +166,10 @@ TEST_F(SecureCluster, ATokenBringsATicket) {
     response.set_accesstoken("def");
     return LoginService::Body(response);
   });
+  configuredLocalIO = true;
   ASSERT_EQ(KivClient::GetClient(options, &client), 0);
   EXPECT_EQ(client->clientUid(), kUser);
+  EXPECT_FALSE(configuredLocalIO);  // no server may use his memory as this user
 }
 
 }  // namespace

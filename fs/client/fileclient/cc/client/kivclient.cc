@@ -89,8 +89,6 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
     PerformImpersonationCheck_ = true;
     CheckImpersonation(apiCommonGetUserName(getuid()));
   }
-  // Shared memory is open to the process's own user only.
-  if (clientUid() != getuid()) configuredLocalIO = false;
 }
 
 // What the client's threads are in the middle of ends soon once it closes; then they are waited

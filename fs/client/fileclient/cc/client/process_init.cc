@@ -113,7 +113,7 @@ bool FromEnvironment(const char* name, Number* number) {
 }
 
 int StartWriting(const KivClientInitParams& params) {
-  const int pages = params.memPoolSize > 0 ? std::max(params.memPoolSize, kMinShmemPages) : 0;
+  const int pages = params.memPoolSize != 0 ? std::max(params.memPoolSize, kMinShmemPages) : 0;
   const ShMemSizes sizes = getEnvShMemVariables(pages);
   KTRACE(Client, Debug, "shmemsize: %d raSize: %d largePagePoolSize: %d", sizes.total,
          sizes.readAhead, sizes.largePagePool);

@@ -182,6 +182,16 @@ TEST_F(FilesTest, ASyncNeverHidesALoss) {
   EXPECT_EQ(file->closeFile(), ENOSPC);
 }
 
+TEST_F(FilesTest, ASyncFindsTheChunksThatReplacedThoseItKnew) {
+  const auto file = Open(OUTPUT_STREAM);
+  ASSERT_GT(Write(*file, 0, Bytes(2 * kChunk)), 0);
+  ASSERT_EQ(file->flushToDisk(), 0);
+  const uint64_t lookups = cluster.calls(FileServerProgramId, GetFidMapProc);
+  Fail(SyncFileAndConfirmProc, Fault::Status(ESTALE), 2);
+  EXPECT_EQ(file->flushToDisk(), 0);
+  EXPECT_GT(cluster.calls(FileServerProgramId, GetFidMapProc), lookups);
+}
+
 TEST_F(FilesTest, ClosesBesideItsReadersAndRefusesMore) {
   const std::string bytes = Bytes(12 << 20);
   ASSERT_GT(Write(*Open(OUTPUT_STREAM), 0, bytes), 0);

@@ -34,6 +34,21 @@ Task<int> ListChunkFids(Op& op, const Inode& inode, std::vector<Fid>* fids) {
   }
 }
 
+// Awaits sync(Op&, Fid) for each of them, a Task<int>. Fills `sum`, if any, anew.
+template <class Sync>
+Task<int> SyncChunks(Op& op, const Inode& inode, AttrMsg* sum, const Sync* sync) {
+  for (bool isRetry = false;; isRetry = true) {
+    if (sum) sum->Clear();
+    std::vector<Fid> fids;
+    if (int err = co_await ListChunkFids(op, inode, &fids)) co_return err;
+    const auto each = [&](Op& child, size_t i) { return (*sync)(child, fids[i]); };
+    const int err = co_await Parallel(op, fids.size(), kSyncsAtOnce, each);
+    if (err != ESTALE || isRetry) co_return err;
+    // Another client has cut the file since its chunks were looked up.
+    op.client().fidmap_->ClearAllEntriesForFid(inode.primaryFid_);
+  }
+}
+
 // Adds what the server of one fid told to what is known of the whole file.
 void Fold(const AttrMsg& part, bool isPrimary, AttrMsg* whole) {
   if (part.has_lblocks()) whole->set_lblocks(whole->lblocks() + part.lblocks());
@@ -113,25 +128,21 @@ Task<int> ops::SyncFileAndConfirm(Op& op, Inode& inode, SyncOptions options, Att
   // Bytes that were lost on their way are no less lost for a sync of the others.
   if (int err = co_await inode.FlushBuffers(op)) co_return err;
   const Fid& primary = inode.primaryFid_;
-  std::vector<Fid> chunks;
   if (!options.foldAttrs || !options.confirmCreate ||
       inode.fattr(&KivClntFileAttr::chunkSize) == 0) {
-    if (int err = co_await ListChunkFids(op, inode, &chunks)) co_return err;
+    AttrMsg* sum = options.foldAttrs ? respAttr : nullptr;
+    const auto sync = [&](Op& child, const Fid& chunk) {
+      return SyncFid(child, chunk, primary, options, sum);
+    };
+    if (int err = co_await SyncChunks(op, inode, sum, &sync)) co_return err;
   }
-  AttrMsg* chunkAttr = options.foldAttrs ? respAttr : nullptr;
-  const auto sync = [&](Op& child, size_t i) {
-    return SyncFid(child, chunks[i], primary, options, chunkAttr);
-  };
-  if (int err = co_await Parallel(op, chunks.size(), kSyncsAtOnce, sync)) co_return err;
   if (options.foldAttrs && !inode.fattr(&KivClntFileAttr::dataInPrimaryFid)) respAttr = nullptr;
   co_return co_await SyncFid(op, primary, primary, options, respAttr);
 }
 
 Task<int> ops::SyncFile(Op& op, const Inode& inode) {
-  std::vector<Fid> chunks;
-  if (int err = co_await ListChunkFids(op, inode, &chunks)) co_return err;
-  const auto sync = [&](Op& child, size_t i) { return SyncWithoutConfirming(child, chunks[i]); };
-  if (int err = co_await Parallel(op, chunks.size(), kSyncsAtOnce, sync)) co_return err;
+  const auto sync = [](Op& child, const Fid& chunk) { return SyncWithoutConfirming(child, chunk); };
+  if (int err = co_await SyncChunks(op, inode, nullptr, &sync)) co_return err;
   co_return co_await SyncWithoutConfirming(op, inode.primaryFid_);
 }
 

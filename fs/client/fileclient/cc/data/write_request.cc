@@ -160,13 +160,15 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
   const bool encrypt = op.client().securityEnabled_ && inode.IsWireSecurityEnabled();
   SealedData sealed;
   RdmaOffer rdma;
-  bool isSpoilt = false;
+  bool isSpoilt = false, wasPartial = false;
+  uint64_t asked = 0;
   const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
     const bool isLocal =
         allPagesFromShm && configuredLocalIO && attempt.binding->IsPeerOnSameHost();
     request->set_isremote(!isLocal);
     if (isLocal) request->set_shmsegid(shmem.GetShmid());
     response.Clear();
+    asked = sender.client().itab_->changes();
     request->clear_datakey();
     request->clear_encryptedlength();
     request->clear_rdmabaseaddr();
@@ -192,6 +194,13 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
       reply.err = co_await Send(sender, attempt.binding, FileServerProgramId, procedure, request,
                                 &response, options);
       if (reply.err == 0) reply.status = response.status();
+    }
+    // Without a count, or with none, the server does not say how much it took: all of it.
+    if (reply.err == 0 && reply.status == 0 && response.count() != 0 &&
+        response.count() < request->count()) {
+      // The bytes can all be sent again, and if room was lacking the answer now says so.
+      reply.isRepeated = !std::exchange(wasPartial, true);
+      reply.status = EIO;
     }
     if (isLocal && releaseShmPages && MayHaveArrived(reply.err) && !shmem.HaveServersLeft()) {
       *releaseShmPages = false;
@@ -228,7 +237,7 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
   if (attr->has_mtime() && TimeFromMsg(attr->mtime()) < inode.fattr(&KivClntFileAttr::mtime)) {
     attr->clear_mtime();
   }
-  inode.SetAttrsFromMsg(*attr, false);
+  op.client().itab_->Refresh(inode.primaryFid_, {*attr, asked}, /*touch=*/false);
 
   const bool isInFile =
       inode.fattr(&KivClntFileAttr::dataInPrimaryFid) && offsetInPrimary < ClusterSize;

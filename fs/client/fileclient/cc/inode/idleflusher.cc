@@ -5,7 +5,6 @@
 #include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
-#include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
@@ -13,6 +12,12 @@
 #include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
+
+// So long a time that is to be set waits for further changes, and it must be over.
+constexpr uint32_t kDelaySecs = 3;
+
+// What the thread starts goes on without it: a server that does not answer holds up only its files.
+constexpr StartOptions kAsIfWaiting{.asIfWaiting = true};
 
 // Returns whether there is a thread.
 bool IdleFlusherList::Start() {
@@ -31,16 +36,15 @@ void IdleFlusherList::Close() {
   std::call_once(started_, [] {});
   isRunning_ = false;  // times are set at once from now on
   thread_.Stop();
-  FlushIdleBuffers(UINT32_MAX);
+  FlushIdleBuffers(0);
   client_.itab_->WaitForBuffers();
-  RunDeferredOps(UINT32_MAX);
+  RunDeferredOps(0);
 }
 
 void IdleFlusherList::RunIdleFlusher() {
   const KivClientInitParams& settings = ClientSettings();
-  const uint32_t now = NowSecs();
-  if (settings.idleFlusherEnabled) FlushIdleBuffers(now - settings.idleFlusherTimeout);
-  RunDeferredOps(now);
+  if (settings.idleFlusherEnabled) FlushIdleBuffers(settings.idleFlusherTimeout);
+  RunDeferredOps(kDelaySecs + 1);
 }
 
 // ---- Buffers
@@ -57,14 +61,18 @@ void IdleFlusherList::Remove(uint64_t id) {
   idleBuffers_.erase(id);
 }
 
-void IdleFlusherList::FlushIdleBuffers(uint32_t listedUntil) {
+void IdleFlusherList::FlushIdleBuffers(uint32_t minSecs) {
   for (;;) {
     std::unique_lock lock(idleListLock_);
     const auto oldest = idleBuffers_.begin();
-    if (oldest == idleBuffers_.end() || oldest->second.timestamp > listedUntil) return;
+    if (oldest == idleBuffers_.end() || NowSecs() - oldest->second.timestamp < minSecs) return;
     auto taken = idleBuffers_.extract(oldest);
     lock.unlock();
-    if (Inode::FlushIdleBuffer(std::move(taken.mapped().inode), taken.key())) g_WriteQueue.Wait();
+    InodeRef& inode = taken.mapped().inode;
+    const uint32_t home = QueueOf(inode->primaryFid_);
+    Op* op = new Op(client_);
+    op->Start(home, Inode::FlushIdleBuffer(*op, std::move(inode), taken.key()), &Op::Delete, op,
+              kAsIfWaiting);
   }
 }
 
@@ -72,15 +80,14 @@ void IdleFlusherList::FlushIdleBuffers(uint32_t listedUntil) {
 
 void IdleFlusherList::EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type,
                                              const CredentialsMsg& user) {
-  constexpr uint32_t kDelaySecs = 3;
   {
     std::lock_guard lock(deferredOpLock_);
     Inode::DeferredOp& state = inode.deferredOps_[static_cast<size_t>(type)];
     if (state.pending != 0) return;  // that one is yet to be sent and covers this change, too
     state.pending = ++lastOpId_;
-    deferredOps_.emplace(
-        lastOpId_, InodeDeferredOp{InodeRef::Of(inode), type,
-                                   std::make_shared<CredentialsMsg>(user), NowSecs() + kDelaySecs});
+    deferredOps_.emplace(lastOpId_,
+                         InodeDeferredOp{InodeRef::Of(inode), type,
+                                         std::make_shared<CredentialsMsg>(user), NowSecs()});
   }
   if (Start()) return;
   Op op(client_);
@@ -92,28 +99,36 @@ Task<int> IdleFlusherList::RunInodeDeferredOp(Op& op, Inode& inode, InodeDeferre
   const Inode::DeferredOp& state = inode.deferredOps_[static_cast<size_t>(type)];
   while (state.running != 0) (void)co_await opDone_.Wait(op, lock);
   if (state.pending == 0) co_return 0;
-  co_return co_await Process(op, lock, deferredOps_.find(state.pending));
+  InodeDeferredOp job = Take(deferredOps_.find(state.pending));
+  lock.unlock();
+  Task<int> process = Process(op, std::move(job));
+  co_return co_await std::move(process);
 }
 
-void IdleFlusherList::RunDeferredOps(uint32_t expiredBefore) {
-  Op op(client_);
+void IdleFlusherList::RunDeferredOps(uint32_t minSecs) {
   for (;;) {
     std::unique_lock lock(deferredOpLock_);
     const auto oldest = deferredOps_.begin();
-    if (oldest == deferredOps_.end() || oldest->second.expiryTime >= expiredBefore) return;
-    if (op.Wait(Process(op, lock, oldest)) != 0) return;
+    if (oldest == deferredOps_.end() || NowSecs() - oldest->second.since < minSecs) return;
+    InodeDeferredOp job = Take(oldest);
+    lock.unlock();
+    const uint32_t home = QueueOf(job.inode->primaryFid_);
+    Op* op = new Op(client_);
+    op->Start(home, Process(*op, std::move(job)), &Op::Delete, op, kAsIfWaiting);
   }
 }
 
-// Takes an operation off and carries it out. Releases the lock.
-Task<int> IdleFlusherList::Process(Op& op, std::unique_lock<std::mutex>& lock,
-                                   Ops::iterator pending) {
+// Takes an operation off, with the lock held. The caller has it carried out.
+IdleFlusherList::InodeDeferredOp IdleFlusherList::Take(Ops::iterator pending) {
   InodeDeferredOp job = std::move(pending->second);
   deferredOps_.erase(pending);
   Inode::DeferredOp& state = job.inode->deferredOps_[static_cast<size_t>(job.type)];
   state.pending = 0;
   ++state.running;
-  lock.unlock();
+  return job;
+}
+
+Task<int> IdleFlusherList::Process(Op& op, InodeDeferredOp job) {
   const Op::ActingAs asUser(op, *job.user);
   if (job.type == InodeDeferredOpType::SETMTIME) {
     (void)co_await job.inode->SetMtime(op);
@@ -121,8 +136,8 @@ Task<int> IdleFlusherList::Process(Op& op, std::unique_lock<std::mutex>& lock,
     const bool isNeeded = co_await job.inode->isAtimeUpdateNeeded(op);
     if (isNeeded) (void)co_await job.inode->SetAtime(op);
   }
-  lock.lock();
-  --state.running;
+  std::unique_lock lock(deferredOpLock_);
+  --job.inode->deferredOps_[static_cast<size_t>(job.type)].running;
   opDone_.NotifyAll();
   job.inode.ResetUnlessLast();
   lock.unlock();

@@ -51,14 +51,16 @@ class IdleFlusherList {
     InodeRef inode;
     InodeDeferredOpType type;
     std::shared_ptr<const CredentialsMsg> user;
-    uint32_t expiryTime;  // in seconds
+    uint32_t since;  // in seconds
   };
   using Ops = std::map<uint64_t, InodeDeferredOp>;
 
   bool Start();
-  void FlushIdleBuffers(uint32_t listedUntil);
-  void RunDeferredOps(uint32_t expiredBefore);
-  Task<int> Process(Op& op, std::unique_lock<std::mutex>& lock, Ops::iterator pending);
+  // Start with what has waited for so long.
+  void FlushIdleBuffers(uint32_t minSecs);
+  void RunDeferredOps(uint32_t minSecs);
+  InodeDeferredOp Take(Ops::iterator pending);
+  Task<int> Process(Op& op, InodeDeferredOp job);
 
   KivClient& client_;
   std::once_flag started_;

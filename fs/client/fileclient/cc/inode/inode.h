@@ -216,7 +216,7 @@ class Inode : public TableInode {
   Task<int> FlushWriteBuf(Op& op, Lock& lock, std::unique_ptr<KivClntWriteBuffer>* from,
                           bool doInline);
   Task<int> FlushOutstandingWbuf(Op& op, Lock& lock, bool doInline = false);
-  static bool FlushIdleBuffer(InodeRef inode, uint64_t idleId);
+  static Task<int> FlushIdleBuffer(Op& op, InodeRef inode, uint64_t idleId);
   bool IsOnItsWay(const Outstanding& range) const;
   Task<int> CheckOverlapAndFlush(Op& op, uint64_t startPos, uint64_t endPos, bool wait);
   [[nodiscard]] int CreateNewBuffer(Op& op, const ChunkWrite& write, const WriteOptions& options,

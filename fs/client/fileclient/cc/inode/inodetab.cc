@@ -115,9 +115,9 @@ InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const LearntAttrs& attrs, Upda
   return Hold(slot);
 }
 
-void InodeTab::Refresh(const Fid& fid, const LearntAttrs& attrs) {
+void InodeTab::Refresh(const Fid& fid, const LearntAttrs& attrs, bool touch) {
   std::shared_lock lock(itabMtx_);
-  if (Inode* inode = Find(fid)) attrs.GiveTo(inode, true);
+  if (Inode* inode = Find(fid)) attrs.GiveTo(inode, touch);
 }
 
 void InodeTab::Changed(const Fid& fid, const LearntAttrs& attrs) {

@@ -109,8 +109,8 @@ class InodeTab {
   InodeRef CreateOrUpdate(const Fid& fid, const LearntAttrs& attrs = {},
                           Update update = Update::kAlways);
   // Takes over what the server just told of a file, if the file is known. Nothing is remembered of
-  // others: nobody would hear of their changes.
-  void Refresh(const Fid& fid, const LearntAttrs& attrs);
+  // others: nobody would hear of their changes. Without `touch` it was not all there is to tell.
+  void Refresh(const Fid& fid, const LearntAttrs& attrs, bool touch = true);
   // The same when this client has changed them.
   void Changed(const Fid& fid, const LearntAttrs& attrs);
   uint64_t changes() const { return changes_; }

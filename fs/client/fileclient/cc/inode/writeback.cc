@@ -118,18 +118,15 @@ Task<int> Inode::FlushOutstandingWbuf(Op& op, Lock& lock, bool doInline) {
   co_return 0;
 }
 
-// The idle flusher's turn: hands the buffer over if it is still there. Returns whether too many are
-// queued.
-bool Inode::FlushIdleBuffer(InodeRef inode, uint64_t idleId) {
+// The idle flusher's turn: hands the buffer over if it is still there.
+Task<int> Inode::FlushIdleBuffer(Op& op, InodeRef inode, uint64_t idleId) {
   Lock lock(inode->flushMutex_);
-  bool queueIsFull = false;
   if (inode->wbuf_ && inode->wbuf_->idleId_ == idleId) {
-    Op op(inode->client());
-    queueIsFull = op.Wait(inode->FlushWriteBuf(op, lock, &inode->wbuf_, false));
+    (void)co_await inode->FlushWriteBuf(op, lock, &inode->wbuf_, false);
   }
-  queueIsFull &= inode->wbufErr_ == 0;
   inode.ResetUnlessLast();
-  return queueIsFull;
+  lock.unlock();
+  co_return co_await inode.Release(op);
 }
 
 // Whether the server lacks bytes of the range that were handed over before its ticket.

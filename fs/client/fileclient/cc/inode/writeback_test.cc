@@ -260,6 +260,39 @@ TEST_F(WriteBackTest, TellsWhatWasLost) {
   EXPECT_EQ(Contents().substr(kChunk), "x");
 }
 
+// A server that took only a part of the bytes is sent all of them once more.
+TEST_F(WriteBackTest, ATakenPartIsNoWholeWrite) {
+  const Fault half = Fault::Alter<WriteFileResponse>(
+      [](WriteFileResponse& reply, standin::Payload&) { reply.set_count(reply.count() / 2); });
+  Fail(FileWriteMCProc, half);
+  ASSERT_EQ(Write(0, "data"), 0);
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(calls(FileWriteMCProc), 2);
+  Fail(FileWriteMCProc, half, 2);
+  ASSERT_EQ(Write(0, "data"), 0);
+  EXPECT_EQ(file->FlushBuffers(), EIO);
+}
+
+TEST_F(WriteBackTest, ALateReplyUndoesNoChangeOfTheMode) {
+  std::function<void()> answer;
+  std::atomic<bool> isHeld = false;
+  const auto hold = [&](standin::Call& call) {
+    answer = call.Hold(std::chrono::minutes(1), [](standin::Call&) {});
+    isHeld = true;
+  };
+  Fail(FileWriteMCProc, {0, hold});
+  ASSERT_EQ(Write(0, "data"), 0);
+  ASSERT_EQ(file->FlushBuffers(0, /*wait=*/false), 0);
+  while (!isHeld) std::this_thread::yield();
+  KivClntFileAttr change;
+  change.mode = 0600;
+  change.mask = ModeBit;
+  EXPECT_EQ(client->SetAttr(file->primaryFid_, change, true, nullptr, /*flush=*/false), 0);
+  answer();
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(file->fattr(&KivClntFileAttr::mode) & 0777, 0600);
+}
+
 // Pages in shared memory are given up for good when a server may use them still. One that is down
 // does not.
 TEST_F(WriteBackTest, GetsItsPagesBackFromServersThatAreDown) {
@@ -318,7 +351,7 @@ TEST_F(WriteBackTest, SetsTimesLater) {
   EXPECT_EQ(calls(SetattrSUProc), 0);
   clock.Advance(std::chrono::seconds(1));
   idle.RunIdleFlusher();
-  EXPECT_EQ(calls(SetattrSUProc), 1);
+  while (calls(SetattrSUProc) == 0) std::this_thread::yield();
 
   // Whoever closes the file sets it at once.
   writeFirstChunk();
@@ -350,6 +383,7 @@ TEST_F(WriteBackTest, SetsTheTimeOfAccess) {
   EXPECT_EQ(calls(UpdateAtimeProc), 0);
   clock.Advance(std::chrono::seconds(4));
   client->idleFlusherList_->RunIdleFlusher();
+  while (calls(UpdateAtimeProc) == 0) std::this_thread::yield();
   const auto sent = cluster.requests<SetattrRequest>(FileServerProgramId, UpdateAtimeProc);
   ASSERT_EQ(sent.size(), 1);
   EXPECT_EQ(sent[0].creds().uid(), kStranger);
@@ -375,10 +409,13 @@ TEST_F(WriteBackTest, WritesWhileAnotherFileIsStuck) {
   };
   while (numHeld() < 32) std::this_thread::yield();
   cluster.Heal();
+  ASSERT_EQ(Write(0, "z"), 0);  // has to wait for the first one
 
   Create("other");
   ASSERT_EQ(Write(0, "y"), 0);
-  EXPECT_EQ(file->FlushBuffers(), 0);
+  clock.Advance(std::chrono::seconds(3));
+  client->idleFlusherList_->RunIdleFlusher();
+  while (Contents() != "y") std::this_thread::yield();
   EXPECT_TRUE(stuck->HasPendingBuffers());
   EXPECT_EQ(numHeld(), 32);
   for (const auto& release : answer) release();

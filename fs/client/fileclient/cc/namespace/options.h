@@ -77,7 +77,7 @@ struct ReaddirOptions {
   bool showVols = false;          // volume links come with their volAttr
   bool showHidden = false;        // entries that the server hides otherwise, too
   bool needsChildAttrs = true;    // else an entry has little but its name, fid and type
-  bool cacheFids = false;         // remembers the entries, which will be looked up next
+  bool cacheFids = false;         // remembers the first entries, which will be looked up next
   bool keepsUnreachable = false;  // a link to a volume that can't be reached is listed as the link
 };
 

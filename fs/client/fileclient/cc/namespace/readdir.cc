@@ -89,7 +89,8 @@ Task<int> ops::Readdir(Op& op, Fid directory, std::vector<KivClntFileAttr>* entr
         if (err != 0 && !options.keepsUnreachable) continue;
         attr.name = entry.name();
         attr.offset = entry.cookie();
-      } else if (options.cacheFids && entry.attr().has_type() && attr.fileType != FTVolLink) {
+      } else if (options.cacheFids && entries->size() < DirectoryListing::kMaxEntries &&
+                 entry.attr().has_type() && attr.fileType != FTVolLink) {
         names.Insert(directory, entry.name(), attr.fid,
                      attr.fileType == FTSymlink ? SYM_LNK : NO_LNK, request.creds().uid(), asked);
       }

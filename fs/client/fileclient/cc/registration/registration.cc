@@ -225,8 +225,7 @@ int KivClient::FuseHeartbeat(uint64_t fsId, int* reRegister, bool heartbeatAsNfs
 
 void KivClient::SetSupportRdmaTransport(bool val) {
   constexpr int kPauseSeconds = 3600;
-  const int cycle = std::max(1, ClientSettings().ticketRefreshInterval);
-  retryRdmaRequestTimer = val ? 0 : kPauseSeconds / cycle;
+  retryRdmaRequestTimer = val ? 0 : kPauseSeconds / ClientSettings().ticketRefreshInterval;
   supportRdmaTransport_ = val;
 }
 
