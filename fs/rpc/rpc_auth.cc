@@ -67,7 +67,7 @@ bool RpcPeer::FetchTicket() {
 }
 
 int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
-                       RpcHeader* header) {
+                       std::string* header) {
   if (int err = OfferNextSessionKey(header)) return err;
   if (wa.isReply_) return ChooseReplyKey(*wa.context, with);
 
@@ -82,7 +82,11 @@ int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
     ticketShown_ = ticketAndKeyToUse_;
     with->key = ticketAndKeyToUse_->userkey();
     with->ticket = ticketAndKeyToUse_->encryptedticket();
-    if (!sessionKey_.empty()) header->mutable_sessionkey()->set_key(sessionKey_);
+    if (!sessionKey_.empty()) {
+      RpcHeader shown;
+      shown.mutable_sessionkey()->set_key(sessionKey_);
+      shown.AppendPartialToString(header);
+    }
   } else {
     with->key = AsKey(sessionKey_);
   }
@@ -105,7 +109,7 @@ int RpcPeer::ChooseReplyKey(const RpcCallContext& call, FrameKey* with) const {
 
 // ---- Changing the session key
 
-int RpcPeer::OfferNextSessionKey(RpcHeader* header) {
+int RpcPeer::OfferNextSessionKey(std::string* header) {
   if (!sessionKeyServer_ || connectState_ != Connected || Clock::now() < keyRenewal_) return 0;
   if (ticketObtained_ && Security::IsTicketExpired(*ticketObtained_)) return ETIME;
   if (nextSessionKey_.empty()) {
@@ -113,8 +117,10 @@ int RpcPeer::OfferNextSessionKey(RpcHeader* header) {
     if (int err = Security::GenerateRandomKey(&key)) return err;
     nextSessionKey_ = key.key();
   }
-  header->mutable_nextsessionkey()->set_key(nextSessionKey_);
-  header->set_keynum(keyNum_);
+  RpcHeader offer;
+  offer.mutable_nextsessionkey()->set_key(nextSessionKey_);
+  offer.set_keynum(keyNum_);
+  offer.AppendPartialToString(header);
   return 0;
 }
 

@@ -34,7 +34,8 @@ void Post(RpcBinding* binding, RpcWorkArea* wa, CallbackFunc done, void* arg,
   wa->srcCpuQid_ = doneQueue;
   if constexpr (kStep == &RpcPeer::NewCall || kStep == &RpcPeer::NewCallCB) {
     const auto call = &RpcBindingInstance::CallAtOnce;
-    if (server.loop_.RunInPlace(server.iid_, module.queue(), call, wa)) return;
+    if (!module.IsMyThread() && server.loop_.RunInPlace(server.iid_, module.queue(), call, wa))
+      return;
   }
   GlobalDispatch::ExecuteAt(server.iid_, module.queue(), step, wa, 0, &wa->globalWA);
 }

@@ -131,10 +131,8 @@ class RpcBindingInstance {
   uint32_t NextEpoch() { return ++lastEpoch_; }
   BlockPool* blocks() { return &blocks_; }
 
-  // Headers to work with: a frame's that is being read, and one that tells the peer about this
-  // process, ready for what is particular to a frame.
+  // To work with: the header of the frame that is being read.
   RpcHeader& receivedHeader() { return *received_; }
-  RpcHeader& sentHeader() { return *sent_; }
   // What every header tells the peer about this process, serialized.
   std::string WhoIAm(const RpcPeer& peer) const;
 
@@ -200,7 +198,6 @@ class RpcBindingInstance {
   std::deque<UnusablePeer> unusable_;  // the longest dead first
 
   std::unique_ptr<RpcHeader> received_;
-  std::unique_ptr<RpcHeader> sent_;
   uint32_t lastEpoch_;
   BlockPool blocks_;
 };

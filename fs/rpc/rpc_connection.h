@@ -154,7 +154,7 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   // RDMA (rpc_rdma_peer.cc). The first call that could use it has a connection opened; headers
   // carry what it takes to reach the sender's memory.
   bool CanRdmaConnect(const RpcWorkArea& wa);
-  void AddRdmaAccessInfo(const RpcWorkArea& wa, RpcHeader* header);
+  void AddRdmaAccessInfo(const RpcWorkArea& wa, size_t numbersSize, std::string* header);
   void TakeRdmaAccessInfo(const RpcHeader& header);
 
   // Checking and opening frames (rpc_validate.cc). The error closes the connection, but for those

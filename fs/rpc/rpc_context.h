@@ -16,7 +16,6 @@ namespace kivo::fs {
 
 class CredentialsMsg;
 class RpcConnection;
-class RpcHeader;
 class RpcPeer;
 class RpcProgram;
 class RpcWorkArea;
@@ -83,9 +82,6 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
     WaitingForRdmaDataRead = 28,  // bulk data waits in the caller's memory
   };
 
-  // Writes into the header of the answer what the caller knows its call by.
-  void FillHeader(RpcHeader* header) const;
-
   // Notes, for the admin program, the last place on the module's thread that handled the call.
   void Mark(std::source_location where = std::source_location::current()) { position_ = where; }
 
@@ -110,7 +106,7 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
   bool impersonationScoped_ = false;
   bool isTenantUser_ = false;
 
-  // For the answer.
+  // For the answer, whose header repeats what the caller knows its call by.
   RpcConnection* conn_ = nullptr;   // null once it has closed
   RpcWorkArea* localWA_ = nullptr;  // the call's own record, when the caller is this process
   uint32_t callId_ = 0;

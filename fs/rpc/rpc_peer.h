@@ -133,8 +133,9 @@ class RpcPeer final : public RpcBinding,
     KeyBytes key;
     std::string_view ticket;
   };
+  // Adds serialized fields to the header: the session's key, or its next one.
   [[nodiscard]] int ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
-                              RpcHeader* header);
+                              std::string* header);
   // The keys that may open a frame without a ticket, the likely one first. The last is that of the
   // ticket this side has shown: it seals the answer to the handshake.
   std::array<const std::string*, 3> FrameKeys() const;
@@ -213,7 +214,7 @@ class RpcPeer final : public RpcBinding,
 
   bool FetchTicket();
   [[nodiscard]] int ChooseReplyKey(const RpcCallContext& call, FrameKey* with) const;
-  [[nodiscard]] int OfferNextSessionKey(RpcHeader* header);
+  [[nodiscard]] int OfferNextSessionKey(std::string* header);
   void StartAuthentication(RpcConnection* conn);
   void ConnectionAuthenticated(const AuthenticationWA& auth, int err);
 

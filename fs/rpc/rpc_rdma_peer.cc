@@ -77,16 +77,21 @@ bool RpcConnection::CanRdmaConnect(const RpcWorkArea& wa) {
 }
 
 // Keys to memory go to nobody who has yet to authenticate, and come from nobody.
-void RpcConnection::AddRdmaAccessInfo(const RpcWorkArea& wa, RpcHeader* header) {
+void RpcConnection::AddRdmaAccessInfo(const RpcWorkArea& wa, size_t numbersSize,
+                                      std::string* header) {
   if (connectState_ != RpcPeer::Connected || wa.encryptMsg_ != peer_->secure()) return;
   RdmaAccessInfo info;
   if (g_RdmaHelper->GetRdmaAccessInfoFunc) g_RdmaHelper->GetRdmaAccessInfoFunc(peer_, &info);
   if (info.ByteSizeLong() == 0) return;
-  info.SerializeToString(header->mutable_rdmaaccessinfo());
+  RpcHeader added;
+  info.SerializeToString(added.mutable_rdmaaccessinfo());
   const size_t seal = wa.encryptMsg_ ? 32 : 0;
-  if (header->ByteSizeLong() + peer_->whoIAm().size() + seal < FramePrefix::kMaxHeader) return;
-  header->clear_rdmaaccessinfo();
-  peer_->rdmaEndPoint()->repeats = RdmaEndPointBase::kRepeats;  // a later header may have room
+  const size_t others = numbersSize + header->size() + peer_->whoIAm().size() + seal;
+  if (others + added.ByteSizeLong() < FramePrefix::kMaxHeader) {
+    added.AppendPartialToString(header);
+  } else {
+    peer_->rdmaEndPoint()->repeats = RdmaEndPointBase::kRepeats;  // a later header may have room
+  }
 }
 
 void RpcConnection::TakeRdmaAccessInfo(const RpcHeader& header) {

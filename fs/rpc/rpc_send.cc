@@ -9,6 +9,7 @@
 #include "fs/common/security/security.h"
 #include "fs/common/trace/stats.h"
 #include "fs/proto/security.pb.h"
+#include "fs/rpc/header_numbers.h"
 #include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connection.h"
@@ -123,37 +124,40 @@ bool RpcConnection::SealsMessage(const RpcWorkArea& wa) const {
 
 int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   const bool secure = peer_->secure();
-  RpcHeader& header = module_.sentHeader();
-  header.Clear();
-  header.set_version(1);
-  header.set_request(!wa->isReply_);
-  header.set_program_proc(uint32_t{wa->programId} << 16 | wa->procedureId);
-  if (wa->isReply_) {
-    wa->context->FillHeader(&header);
-    wa->seqNo = header.sequence();
-    wa->connId = header.connid();
-  } else {
-    wa->seqNo = ++sequence_;
-    wa->connId = myConnId_;
-    header.set_epoch(peer_->epoch_);
-    header.set_sequence(wa->seqNo);
-    header.set_callid(wa->callId);
-    header.set_connid(wa->connId);
-    if (wa->doNotTimeout_) header.set_donottimeout(true);
-    if (wa->options.hasRdmaPayload) header.set_hasrdmapayload(true);
-  }
-  uint32_t flags = peer_->flags() & 0xdf;
-
-  RpcPeer::FrameKey with;
   const bool sealMessage = SealsMessage(*wa);
-  if (wa->encryptMsg_) {
-    if (int err = peer_->ChooseKey(*wa, !sentRequest_, &with, &header)) return err;
-    if (!sealMessage) flags |= kPlainMessage;
+  const RpcCallContext* answered = wa->isReply_ ? wa->context : nullptr;
+  wa->seqNo = answered ? answered->sequenceNo_ : ++sequence_;
+  wa->connId = answered ? answered->connId_ : myConnId_;
+  const uint32_t flags =
+      (peer_->flags() & 0xdf) | (wa->encryptMsg_ && !sealMessage ? kPlainMessage : 0);
+
+  HeaderNumbers header;
+  header.Add(RpcHeader::kVersionFieldNumber, 1);
+  header.AddFixed32(RpcHeader::kEpochFieldNumber, answered ? answered->peerEpoch_ : peer_->epoch_);
+  header.AddFixed32(RpcHeader::kProgramProcFieldNumber,
+                    uint32_t{wa->programId} << 16 | wa->procedureId);
+  header.Add(RpcHeader::kSequenceFieldNumber, wa->seqNo);
+  header.Add(RpcHeader::kCallidFieldNumber, answered ? answered->callId_ : wa->callId);
+  header.Add(RpcHeader::kRequestFieldNumber, !answered);
+  if (answered ? answered->doNotTimeout_ : wa->doNotTimeout_) {
+    header.Add(RpcHeader::kDonottimeoutFieldNumber, true);
   }
-  header.set_flags(flags);
-  if (!settled_) header.set_capabilities(kTakesPlain);
+  header.Add(RpcHeader::kConnidFieldNumber, wa->connId);
+  header.Add(RpcHeader::kFlagsFieldNumber, flags);
+  if (!settled_ || (answered && answered->capabilities_)) {
+    header.Add(RpcHeader::kCapabilitiesFieldNumber, kTakesPlain);
+  }
+  if (!answered && wa->options.hasRdmaPayload) {
+    header.Add(RpcHeader::kHasrdmapayloadFieldNumber, true);
+  }
+
+  std::string more;  // fields of the header that few have, serialized
+  RpcPeer::FrameKey with;
+  if (wa->encryptMsg_) {
+    if (int err = peer_->ChooseKey(*wa, !sentRequest_, &with, &more)) return err;
+  }
   if (const RdmaEndPointBase* ep = peer_->rdmaEndPoint(); ep && ep->HasAccessInfo()) {
-    AddRdmaAccessInfo(*wa, &header);
+    AddRdmaAccessInfo(*wa, header.bytes().size(), &more);
   }
 
   // The message: a protobuf message, one that came serialized, or a single data buffer.
@@ -164,14 +168,14 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
     data = {};
   }
   // What a compression thread has made leaves from where it is, unless the key has changed since.
-  const OffloadedReply* offloaded = wa->isReply_ ? wa->context->offloaded_.get() : nullptr;
+  const OffloadedReply* offloaded = answered ? answered->offloaded_.get() : nullptr;
   const google::protobuf::MessageLite* message = offloaded ? nullptr : wa->message;
   if (offloaded) serialized = offloaded->plain();
   const bool ready =
       offloaded && (!sealMessage || std::ranges::equal(AsKey(offloaded->key), with.key));
 
   const std::string& whoIAm = peer_->whoIAm();
-  const Part headerPart(header.ByteSizeLong() + whoIAm.size(), wa->encryptMsg_);
+  const Part headerPart(header.bytes().size() + more.size() + whoIAm.size(), wa->encryptMsg_);
   const Part messagePart(message ? message->ByteSizeLong() : serialized.size(), sealMessage);
   const size_t dataSize = SizeOf(data);
   if (headerPart.wireSize() > FramePrefix::kMaxHeader ||
@@ -196,8 +200,9 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   uint8_t* place = head + prefixSize;
   place = std::copy(with.ticket.begin(), with.ticket.end(), place);
   int err = headerPart.Put(place, with.key, &prefix.headerXor, [&](uint8_t* out) {
-    out = header.SerializeWithCachedSizesToArray(out);
-    memcpy(out, whoIAm.data(), whoIAm.size());
+    out = std::ranges::copy(header.bytes(), out).out;
+    out = std::ranges::copy(more, out).out;
+    std::ranges::copy(whoIAm, out);
   });
   place += headerPart.wireSize();
   if (ready) {

@@ -34,15 +34,6 @@ const CredentialsMsg* RpcCallContext::GetCredentials() const {
 
 void RpcCallContext::ShrinkSlab() { RPC_LOG("RpcCallContext Shrink: Released memory 0 avail"); }
 
-void RpcCallContext::FillHeader(RpcHeader* header) const {
-  header->set_epoch(peerEpoch_);
-  header->set_sequence(sequenceNo_);
-  header->set_callid(callId_);
-  header->set_connid(connId_);
-  if (doNotTimeout_) header->set_donottimeout(true);
-  if (capabilities_) header->set_capabilities(1);
-}
-
 RpcCallContext* RpcBindingInstance::Keep(std::unique_ptr<RpcCallContext> call, RpcPeer* peer) {
   activeContexts_.push_back(call.get());
   call->number_ = ++callsMade_;

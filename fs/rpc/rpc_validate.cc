@@ -10,6 +10,7 @@
 #include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
+#include "fs/rpc/header_numbers.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_program.h"
@@ -23,7 +24,8 @@ constexpr uint32_t kPlainMessage = 0x40;  // in the header's flags
 constexpr uint32_t kChallenge = SecureServerProgramId << 16 | ChallengeResponseProc;
 
 bool ParseHeader(std::span<const uint8_t> bytes, RpcHeader* header) {
-  const bool parsed = header->ParseFromArray(bytes.data(), bytes.size());
+  const bool parsed =
+      ParseHeaderNumbers(bytes, header) || header->ParseFromArray(bytes.data(), bytes.size());
   if (parsed && header->version() == 1) return true;
   RPC_TRACE(2, "%s", parsed ? "Rpc header is incorrect" : "hdr parse failed");
   return false;

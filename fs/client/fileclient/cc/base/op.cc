@@ -16,11 +16,6 @@ namespace {
 
 constexpr uint32_t kNoHomeYet = UINT32_MAX;  // between Enter and Start
 
-// It does not queue behind other work, which may be waiting for it.
-void GoOnReadingAhead(void* op, int err) {
-  if (!ReadAheadAtOnce([=] { Driver::Resume(op, err); })) Driver::Wake(op, err);
-}
-
 }  // namespace
 
 void Op::Enter(KivClient& client, const CredentialsMsg* creds) {
@@ -119,6 +114,14 @@ Task<int> GoHome(Op& op) {
   co_return co_await op.Park([&op] { Driver::Wake(&op, 0); });
 }
 
+Task<int> GoAside(Op& op) {
+  if (!op.readsAhead()) co_return 0;
+  // It does not queue behind other work, which may be waiting for it.
+  co_return co_await op.Park([&op] {
+    if (!ReadAheadAtOnce([&op] { Driver::Resume(&op, 0); })) Driver::Wake(&op, 0);
+  });
+}
+
 Task<int> Delay(Op& op, std::chrono::milliseconds time, const std::atomic<bool>* stop, Here here) {
   using std::chrono::milliseconds;
   if (time.count() <= 0) co_return 0;
@@ -150,9 +153,7 @@ Task<int> Send(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedu
   // comes on the RPC thread, which passes it on.
   const bool hasQueue = GlobalDispatch::IsServed(GlobalDispatch::GetMyQid());
   if (hasQueue && !op.IsAtHome()) (void)co_await GoHome(op);
-  const CallbackFunc answered = op.readsAhead() ? &GoOnReadingAhead
-                                : hasQueue      ? &Driver::Resume
-                                                : &Driver::Wake;
+  const CallbackFunc answered = hasQueue || op.readsAhead() ? &Driver::Resume : &Driver::Wake;
   RpcWorkArea wa;
   co_return co_await op.Park(
       [&] {

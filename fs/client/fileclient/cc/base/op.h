@@ -38,8 +38,8 @@ struct StartOptions {
   bool postFirst = false;      // nothing runs inside Start
   bool endOnExecutor = false;  // the callback comes on a thread that may block
   bool asIfWaiting = false;    // it stands in for a blocking call: see hasBlockingRules
-  // After a request it goes on on a read-ahead thread, if one is idle, so that the checks and the
-  // decrypting of many run side by side.
+  // After a request it goes on on the RPC thread, since waking another would take as long as the
+  // checksums do. Before steps that take longer it awaits GoAside.
   bool readsAhead = false;
 };
 
@@ -159,6 +159,10 @@ using Here = std::source_location;
 
 // Goes on on the home queue. Nothing for a thread that waits.
 Task<int> GoHome(Op& op);
+
+// For one that reads ahead: goes on on a read-ahead thread, so that many decrypt side by side, or
+// on the home queue if none is idle.
+Task<int> GoAside(Op& op);
 
 // Waits, but not on once `stop` is set: by default, once the client closes.
 Task<int> Delay(Op& op, std::chrono::milliseconds time, const std::atomic<bool>* stop = nullptr,

@@ -93,6 +93,7 @@ class PieceReader {
     const auto describe = [&] { return Describe(call); };
     for (int damaged = 0, undecrypted = 0;;) {
       if (int err = co_await RunFsCall(op, call, &send, &describe)) co_return std::abs(err);
+      if (!IsPayloadPlain()) (void)co_await GoAside(op);
       const Outcome outcome = Place();
       if (outcome == Outcome::kGood) co_return TellOfBlocks();
       const bool again =
