@@ -14,9 +14,10 @@
 namespace kivo::fs {
 namespace {
 
-// The owner learns the result on the queue from which he sent the event.
+// A callback runs on the queue from which the event was sent. Without one, the thread of that queue
+// may be who waits for the event.
 void Finish(ClientRpcEvent* event) {
-  if (event->cbQid == 0 || event->cbQid == GlobalDispatch::GetMyQid()) {
+  if (!event->cb || event->cbQid == 0 || event->cbQid == GlobalDispatch::GetMyQid()) {
     return event->eventQueue->EventDone(event);
   }
   const auto done = [](void* arg, int) {

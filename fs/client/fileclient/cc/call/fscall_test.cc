@@ -117,13 +117,18 @@ TEST_F(CallFileServerTest, ManyRequestsNeedNobodyToWait) {
   RpcEventQueue queue(JudgeEventsOf(*client));
   std::vector<Request> requests(20);
   Fail(GetattrProc, Fault::Status(kErrServerRetry), 5);
+  Fail(GetattrProc, Fault::Status(EACCES));
+  GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_DBHelper1);  // which stands still while it waits
   for (Request& request : requests) client->SendAsyncRpcRequest(&queue, &request);
   std::vector<RpcEvent*> done(requests.size());
   ASSERT_EQ(queue.GetEvents(20, done), 20);
+  GlobalDispatch::SetMyCpuQid(0);
+  int refused = 0;
   for (const Request& request : requests) {
-    EXPECT_EQ(request.err, 0);
-    EXPECT_TRUE(request.reply.has_attr());
+    EXPECT_EQ(request.err == 0, request.reply.has_attr());
+    if (request.err == EACCES) ++refused;
   }
+  EXPECT_EQ(refused, 1);
 
   // With a callback, what goes wrong is judged away from the RPC thread.
   std::promise<int> result;

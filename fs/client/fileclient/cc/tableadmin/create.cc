@@ -1,4 +1,5 @@
 // Making tables. Every request goes to the container of the parent directory.
+#include "fs/client/fileclient/cc/namespace/ops.h"
 #include "fs/client/fileclient/cc/tableadmin/admin_call.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -129,7 +130,14 @@ int TableAdmin::DirConnectTable(const Fid& pfid, StringRef tableName, const Fid&
   request.set_name(std::string(tableName));
   if (creds) *request.mutable_creds() = *creds;
   DirConnectResponse response;
-  const int err = CallTableServer(client(), kConnect, pfid, &request, &response);
+  int err = CallTableServer(client(), kConnect, pfid, &request, &response);
+  if (err == EEXIST) {  // perhaps by this very request: it goes out again when an answer is lost
+    Fid there;
+    Op op(client(), creds);
+    const LookupOptions options{.start = &pfid, .resolveLast = false, .skipCache = true};
+    const int lookup = op.Wait(ops::LookupFid(op, tableName, &there, nullptr, nullptr, options));
+    if (lookup == 0 && there == tableFid) err = 0;
+  }
   if (err != 0) {
     KTRACE(Client, Err, "DirConnect failed for table %s, pfid %s, error = %d",
            request.name().c_str(), pfid.Text().c_str(), err);

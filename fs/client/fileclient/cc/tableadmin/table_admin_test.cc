@@ -106,6 +106,12 @@ TEST_F(TableAdminTest, GivesNoFidWhenACreationFails) {
   EXPECT_EQ(create({"a", "b", "c"}), ENOSPC);
   EXPECT_EQ(calls(TabletCraftProc), 2u);
   EXPECT_EQ(tables.Find("/t"), standin::Fid());
+  // The link is there, but the answer was lost.
+  cluster.Inject(FileServerProgramId, DirConnectProc, Fault::Drop());
+  Fid linked;
+  EXPECT_EQ(
+      client->CreatePreSplitTableRPC("u", kRoot, nullptr, 0600, nullptr, nullptr, {}, &linked), 0);
+  EXPECT_EQ(Ours(tables.Find("/u")), linked);
   tables.AddTable("/t");
   EXPECT_EQ(create({"a"}), EEXIST);
 

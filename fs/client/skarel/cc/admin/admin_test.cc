@@ -138,6 +138,8 @@ TEST_F(AdminTest, AStreamThatFailsGetsNoName) {
     EXPECT_EQ(admin_->CreateStream("/s", &desc_), EDQUOT);
     EXPECT_EQ(tables_.Find("/s"), standin::Fid());
   }
+  // The family is there, but the answer was lost.
+  cluster_.Inject(kTableServers, ColumnFamilyCreateProc, Fault::Drop());
   ASSERT_EQ(admin_->CreateStream("/kivo/standin/s", &desc_), 0);
   EXPECT_EQ(tables_.TabletsOf(tables_.Find("/s")).size(), 2u);
   ASSERT_EQ(admin_->CreateTopic("/s:t", NoTimestampType), 0);

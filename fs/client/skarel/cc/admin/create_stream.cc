@@ -91,9 +91,10 @@ int CreateFamilies(KivClient& cluster, const Fid& table, const SkarelStreamDescr
       family.mutable_schfamily()->set_compression(FCT_OFF);
     }
     AddCfAces(name, &family, desc, creator);
-    if (const int err = cluster.CreateColumnFamily(table, name, family)) {
-      return Fail(err, "Failed to create " + inLog + " column family");
-    }
+    // Nobody else knows the table. A family that exists was made by a request whose answer was
+    // lost.
+    const int err = cluster.CreateColumnFamily(table, name, family);
+    if (err && err != EEXIST) return Fail(err, "Failed to create " + inLog + " column family");
   }
   return 0;
 }
