@@ -2,6 +2,7 @@
 #include <google/protobuf/message_lite.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "fs/common/errors.h"
@@ -285,8 +286,14 @@ int RpcConnection::ReplyArrived(const Frame& frame, const RpcHeader& header) {
   bool rejected = header.program_proc() >> 16 == ReservedProgramId;
   int err = rejected ? RpcProgram::GetErrorFromReservedProc(header.program_proc()) : 0;
   if (rejected && err != ENOSYS) {  // no call of ours can succeed now
-    CloseConnection(err);
-    peer_->CloseAllConnections(ECONNRESET);  // calls sent there may have been carried out
+    // Calls sent on the others may have been carried out. What was never sent ends with the last
+    // connection, and is told the reason.
+    const auto isOther = [this](const auto& conn) { return conn.get() != this; };
+    auto& all = peer_->connections_;
+    for (auto at = all.begin(); (at = std::ranges::find_if(all, isOther)) != all.end();) {
+      (*at)->CloseConnection(ECONNRESET);
+    }
+    peer_->CloseAllConnections(err);
     return 0;
   }
   // Whoever comes with a ticket may not share the session.

@@ -164,6 +164,13 @@ int ConnectAsStranger(uint16_t port) {
   return fd;
 }
 
+// Also when other connections to the same server stand already.
+TEST_F(SecureRpc, TellsThatTheTicketIsRefused) {
+  const TicketAndKey foreign = standin::MakeTicket(standin::RandomBytes(32), 1000);
+  EXPECT_EQ(Security::GetSecurityInstance()->SetTicketAndKey(ServerKey, kCluster, foreign), 0);
+  EXPECT_EQ(Ask(BindingTo(port_, {0x7f010001, 0x7f010002}, kCluster)), kErrInvalidTicket);
+}
+
 // Whoever says that he is a server of a secure cluster gets none of its calls.
 TEST_F(SecureRpc, StrangersDoNotBecomeTheServer) {
   for (const bool ownClusterIsSecure : {true, false}) {
