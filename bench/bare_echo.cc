@@ -49,9 +49,8 @@ uint32_t SizeOf(const char* frame) {
   return 4 + ntohl(total);
 }
 
-// Writes the reply to a request and returns its size. The header keeps the fields 1 to 6 and 12,
-// the connection id: version, epoch, procedure, sequence and call id come first, then the bit that
-// marks a request, then numbers that no reply needs.
+// Writes the reply to a request and returns its size. The header is that of the request but for the
+// bit that marks one, which stands behind version, epoch, procedure, sequence and call id.
 size_t WriteReply(const char* request, uint32_t dataSize, char* reply) {
   auto skipNumber = [](const char* at) {
     while (*at++ & 0x80) {
@@ -60,15 +59,11 @@ size_t WriteReply(const char* request, uint32_t dataSize, char* reply) {
   };
   const char* header = request + kPrefix;
   const char* at = skipNumber(skipNumber(header + 13) + 1);  // behind the call id
-  memcpy(reply + kPrefix, header, 40);
-  char* end = reply + kPrefix + (at - header);
-  *end++ = 0x30;
-  *end++ = 0;
-  for (at += 2; *at != 0x60; at = skipNumber(at + 1)) {
-  }
-  for (const char* next = skipNumber(at + 1); at < next;) *end++ = *at++;
-
-  const size_t headerSize = end - reply - kPrefix;
+  const size_t headerSize =
+      static_cast<uint8_t>(request[4]) << 8 | static_cast<uint8_t>(request[5]);
+  memcpy(reply + kPrefix, header, headerSize);
+  reply[kPrefix + (at - header) + 1] = 0;  // no request
+  char* const end = reply + kPrefix + headerSize;
   const size_t messageSize = static_cast<uint8_t>(request[6]);
   char check = 0;
   for (const char* byte = reply + kPrefix; byte < end; byte++) check ^= *byte;
@@ -77,7 +72,6 @@ size_t WriteReply(const char* request, uint32_t dataSize, char* reply) {
   const uint32_t total = htonl(size - 4 + dataSize);
   memcpy(reply, &total, 4);
   memcpy(reply + 4, request + 4, kPrefix - 4);
-  reply[5] = static_cast<char>(headerSize);
   reply[9] = check;
   return size;
 }

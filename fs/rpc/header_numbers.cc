@@ -21,13 +21,19 @@ bool ReadVarint(const uint8_t** in, const uint8_t* end, uint64_t* value) {
 }  // namespace
 
 bool ParseHeaderNumbers(std::span<const uint8_t> bytes, RpcHeader* header) {
-  enum : uint64_t { kVarint = 0, kFixed32 = 5 };
+  enum : uint64_t { kVarint = 0, kBytes = 2, kFixed32 = 5 };
   header->Clear();
   const uint8_t* in = bytes.data();
   const uint8_t* const end = in + bytes.size();
   while (in < end) {
     uint64_t tag, value;
     if (!ReadVarint(&in, end, &tag)) return false;
+    if (tag == (RpcHeader::kIpv6AddrFieldNumber << 3 | kBytes)) {
+      if (!ReadVarint(&in, end, &value) || value > static_cast<size_t>(end - in)) return false;
+      header->add_ipv6addr(in, value);
+      in += value;
+      continue;
+    }
     if ((tag & 7) == kFixed32 && end - in >= 4) {
       uint32_t word;
       memcpy(&word, in, sizeof word);
@@ -69,6 +75,18 @@ bool ParseHeaderNumbers(std::span<const uint8_t> bytes, RpcHeader* header) {
         break;
       case RpcHeader::kFlagsFieldNumber << 3:
         header->set_flags(value);
+        break;
+      case RpcHeader::kDonottimeoutFieldNumber << 3:
+        header->set_donottimeout(value);
+        break;
+      case RpcHeader::kCapabilitiesFieldNumber << 3:
+        header->set_capabilities(value);
+        break;
+      case RpcHeader::kRdmaportFieldNumber << 3:
+        header->set_rdmaport(value);
+        break;
+      case RpcHeader::kHasrdmapayloadFieldNumber << 3:
+        header->set_hasrdmapayload(value);
         break;
       default:
         return false;

@@ -39,6 +39,8 @@ TEST(HeaderNumbers, AreThoseOfRpcHeader) {
 
     header.set_port(5660);
     header.set_myid(value);
+    header.set_rdmaport(0);
+    header.add_ipv6addr(std::string(16, 'x'));
     header.add_ipaddr(0x7f000001);
     header.add_ipaddr(small);
     // What the last frame had is gone.

@@ -19,8 +19,8 @@ class RpcServer;
 // after minutes in which calls would wait for it though the others have failed.
 void GiveUpEarly(int socket);
 
-// Has the system close the connection once the peer's host has been silent for the time-out of a
-// call, so that calls without one end too.
+// Has the system close the connection once the peer's host has been silent, or the peer has read
+// nothing of what waits for him, for the time-out of a call, so that calls without one end too.
 void StartKeepalive(int socket);
 
 }  // namespace kivo::fs
