@@ -68,6 +68,8 @@ bool DIVAHost::ContainsIP(const IpAddr& ip) const {
 
 bool ClusterConfEntry::Parse(std::string_view line, size_t maxHosts, Options options) {
   vec_.clear();
+  lacksAddresses_ = false;
+  bool hasHosts = false;
   hash_ = HashCode(line);
   name_ = NextWord(&line, ' ');
   for (std::string_view word; !(word = NextWord(&line, ' ')).empty();) {
@@ -78,8 +80,10 @@ bool ClusterConfEntry::Parse(std::string_view line, size_t maxHosts, Options opt
       }
     } else if (vec_.size() < maxHosts) {
       AddHost(word);
+      hasHosts = true;
     }
   }
+  lacksAddresses_ = hasHosts && vec_.empty();
   if (vec_.empty()) return false;
   if (options == Options::kKeep) SetClusterConfParsingDone();
   return true;

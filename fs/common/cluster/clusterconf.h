@@ -72,6 +72,10 @@ class KIVO_EXPORT ClusterConfEntry {
   // Adds a host, unless it has no address.
   void AddHost(std::string_view word);
 
+  // After Parse has failed: the line names a cluster, but none of its hosts has an address just
+  // now.
+  bool lacksAddresses() const { return lacksAddresses_; }
+
   const std::string& GetClusterName() const { return name_; }
   const std::vector<DIVAHost>& GetDIVAHosts() const { return vec_; }
   uint64_t GetHash() const { return hash_; }  // of the line, in the cluster table of the name
@@ -84,6 +88,7 @@ class KIVO_EXPORT ClusterConfEntry {
  private:
   std::string name_;
   std::vector<DIVAHost> vec_;
+  bool lacksAddresses_ = false;
 };
 
 // Reads the clusters file for one answer: make it, ask, and drop it. What it hands out lives until

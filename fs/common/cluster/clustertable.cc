@@ -123,7 +123,16 @@ void FCClusterConfParser::Init(bool initGT, bool parseConfOptions, const char* c
 
   std::ifstream conf;
   if (OpenConfFile(&conf) != 0) return;
-  for (std::string line; GetNextClusterLine(conf, &line);) ParseAndAddCluster(line);
+  for (std::string line; GetNextClusterLine(conf, &line);) {
+    ClusterConfEntry entry;
+    if (entry.Parse(line, FCClusterConfEntry::kMaxHosts)) {
+      Append(std::move(entry));
+    } else if (entry.lacksAddresses() && !GetDefaultClusterName()) {
+      KTRACE(LibHdfsFCClusterConf, Err, "No host of the default cluster %s has an address",
+             entry.GetClusterName().c_str());
+      awaitedDefault_ = entry.GetClusterName();
+    }
+  }
   AddCluster("127.0.0.1", DIVAHost::kDefaultPort);
   initSuccess = true;
 }
@@ -172,11 +181,16 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_
 }
 
 FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
+  if (!awaitedDefault_.empty()) {
+    if (!LookupCluster(awaitedDefault_.c_str())) (void)RefreshClusters();
+    return LookupCluster(awaitedDefault_.c_str());
+  }
   std::lock_guard lock(clusterTableMutex_);
   return clusterTable_.empty() ? nullptr : &clusterTable_.front();
 }
 
 const char* FCClusterConfParser::GetDefaultClusterName() {
+  if (!awaitedDefault_.empty()) return awaitedDefault_.c_str();
   const FCClusterConfEntry* entry = GetDefaultClusterEntry();
   return entry != nullptr ? entry->GetClusterName().c_str() : nullptr;
 }

@@ -141,6 +141,10 @@ class KIVO_EXPORT FCClusterConfParser {
   std::deque<FCClusterConfEntry> clusterTable_;
   std::string clusterConfFile_;
 
+  // The default cluster, if its hosts had no address at the start. No other takes its place: that
+  // would have the files of one cluster go to another.
+  std::string awaitedDefault_;
+
   std::atomic<time_t> lastModified_ = 0;
 };
 

@@ -139,6 +139,14 @@ TEST_F(ClusterTableTest, SiteFileSetsTheClientsOptions) {
   EXPECT_STREQ(table_->GetDefaultClusterName(), "c1");
 }
 
+TEST_F(ClusterTableTest, NoOtherClusterTakesTheDefaultsPlace) {
+  FCClusterConfParser& table = Make("c1 unresolved:1:2\nc2 10.0.0.2\n");
+  EXPECT_STREQ(table.GetDefaultClusterName(), "c1");
+  EXPECT_EQ(Name(table.GetDefaultClusterEntry()), "none");
+  home_.Write("conf/kivo-clusters.conf", "c1 10.0.0.1\nc2 10.0.0.2\n");  // its name resolves again
+  EXPECT_EQ(Name(table.GetDefaultClusterEntry()), "c1");
+}
+
 TEST_F(ClusterTableTest, WithoutFiles) {
   FCClusterConfParser noSiteFile;
   EXPECT_FALSE(noSiteFile.initSuccess);
