@@ -1,5 +1,6 @@
 #include "fs/common/trace/gtrace.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/shm.h>
 #include <sys/stat.h>
@@ -17,6 +18,7 @@
 
 #include "fs/common/trace/trace.h"
 #include "fs/common/trace/trace_tables.h"
+#include "fs/common/unique_fd.h"
 
 namespace kivo::fs {
 namespace {
@@ -240,6 +242,17 @@ TEST_F(TraceTest, AForkedChildTracesForItself) {
   }
   EXPECT_EQ(parents, 1);
   EXPECT_EQ(children, 5);
+}
+
+TEST_F(TraceTest, ALogThatIsNoFileKeepsItsRights) {  // such as /dev/null
+  ASSERT_EQ(mkfifo(log_.c_str(), 0600), 0);
+  ASSERT_EQ(chmod(log_.c_str(), 0666), 0);
+  const UniqueFd reader(open(log_.c_str(), O_RDONLY | O_NONBLOCK));
+  RotatingFile file;
+  ASSERT_EQ(file.Open(log_, 1), 0);
+  struct stat status;
+  ASSERT_EQ(stat(log_.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0666u);
 }
 
 TEST_F(TraceTest, RotatingFileCountsItsFiles) {

@@ -41,8 +41,11 @@ bool RotatingFile::OpenFile() {
             path_.c_str());
     return false;
   }
+  const int opened = fd.Release();
+  struct stat status;
+  isOurs_ = fstat(opened, &status) == 0 && S_ISREG(status.st_mode) && !path_.starts_with("/dev/");
   // The file may be older than this rule.
-  if (fchmod(fd.Release(), 0600) != 0) {
+  if (isOurs_ && fchmod(opened, 0600) != 0) {
     fprintf(stderr, "Failed to set permissions to file %s, err %s %d\n", path_.c_str(),
             strerror(errno), errno);
   }
@@ -55,7 +58,7 @@ void RotatingFile::SetStream(FILE* stream) {
 }
 
 bool RotatingFile::RotateIfFull() {
-  if (!file_ || unchecked_ < kCheckEvery) return false;
+  if (!file_ || !isOurs_ || unchecked_ < kCheckEvery) return false;
   unchecked_ = 0;
   fflush(file_.get());
   struct stat status;

@@ -46,6 +46,7 @@ class KIVO_EXPORT RotatingFile {
   bool Rotate();
 
   std::string path_;
+  bool isOurs_ = false;  // to restrict and to rename: no device, and no stream of the host
   std::unique_ptr<FILE, Close> file_;
   FILE* stream_ = nullptr;
   uint32_t maxFiles_ = 0;
