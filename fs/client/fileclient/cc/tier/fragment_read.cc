@@ -83,7 +83,10 @@ class GatewayReply {
                                                   &response_, data);
     if (err != 0) co_return err;
     if (arrived_ != response_.totaldatalen()) co_return EIO;
-    if (response_.isdataencrypted()) co_return TieredGWDataDecrypt();
+    if (response_.isdataencrypted()) {
+      (void)co_await GoAside(op);
+      co_return TieredGWDataDecrypt();
+    }
     co_return arrived_ == length_ ? 0 : EIO;
   }
 

@@ -17,9 +17,8 @@ std::shared_ptr<TierState> TierState::Of(Inode& inode) {
 // ---- Tokens
 
 bool StripeletTokenCache::Entry::Usable(uint64_t since) const {
-  const uint32_t now = NowSecs();
-  return run && epoch >= since && now <= lastModified + kLifeSecs &&
-         now <= run->expiryTime() / 1000;
+  return run && epoch >= since && NowSecs() <= lastModified + kLifeSecs &&
+         WallMillis() / 1000 <= run->expiryTime() / 1000;
 }
 
 StripeletTokenCache::Key StripeletTokenCache::KeyOf(const Op& op, const Fid& fid,

@@ -172,6 +172,7 @@ class ChunkRead {
         if (result != EACCES) result = err;
       }
     }
+    (void)co_await GoAside(op);  // blocks may have to be expanded
     for (size_t i = 0; i < tokens_.size(); ++i) {
       StripeletTokenParam& token = tokens_[i];
       if (token.done || failed[i]) continue;
