@@ -1,5 +1,8 @@
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/base/thread_identity.h"
@@ -43,7 +46,7 @@ void IdleFlusherList::Close() {
 
 void IdleFlusherList::RunIdleFlusher() {
   const KivClientInitParams& settings = ClientSettings();
-  if (settings.idleFlusherEnabled) FlushIdleBuffers(settings.idleFlusherTimeout);
+  if (settings.idleFlusherEnabled) FlushIdleBuffers(std::max(settings.idleFlusherTimeout, 0));
   RunDeferredOps(kDelaySecs + 1);
 }
 
@@ -106,12 +109,19 @@ Task<int> IdleFlusherList::RunInodeDeferredOp(Op& op, Inode& inode, InodeDeferre
 }
 
 void IdleFlusherList::RunDeferredOps(uint32_t minSecs) {
-  for (;;) {
-    std::unique_lock lock(deferredOpLock_);
-    const auto oldest = deferredOps_.begin();
-    if (oldest == deferredOps_.end() || NowSecs() - oldest->second.since < minSecs) return;
-    InodeDeferredOp job = Take(oldest);
-    lock.unlock();
+  std::vector<InodeDeferredOp> due;
+  {
+    std::lock_guard lock(deferredOpLock_);
+    for (auto next = deferredOps_.begin();
+         next != deferredOps_.end() && NowSecs() - next->second.since >= minSecs;) {
+      const auto pending = next++;
+      const InodeDeferredOp& job = pending->second;
+      // A server that does not answer gets no second request for the same file, but at the close.
+      const bool isUnderWay = job.inode->deferredOps_[static_cast<size_t>(job.type)].running != 0;
+      if (!isUnderWay || minSecs == 0) due.push_back(Take(pending));
+    }
+  }
+  for (InodeDeferredOp& job : due) {
     const uint32_t home = QueueOf(job.inode->primaryFid_);
     Op* op = new Op(client_);
     op->Start(home, Process(*op, std::move(job)), &Op::Delete, op, kAsIfWaiting);

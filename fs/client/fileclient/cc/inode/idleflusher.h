@@ -22,7 +22,8 @@ enum class InodeDeferredOpType : uint8_t { SETMTIME, SETATIME };
 class IdleFlusherList {
  public:
   explicit IdleFlusherList(KivClient& client) : client_(client) {}
-  // The client closes. Returns when everything that was written is sent and all times are set.
+  // The client closes. Returns when everything that was written is sent. Operations that set times
+  // may still be under way: the client waits for them.
   void Close();
 
   // ---- Buffers that more may be written to

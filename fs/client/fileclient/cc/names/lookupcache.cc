@@ -8,7 +8,7 @@
 namespace kivo::fs {
 namespace {
 
-// Also true for one of the future, after the clock was set back.
+// Also true for one that another thread learnt after `now`.
 bool IsStale(const LookupCache::Moment& asked, uint64_t now) {
   return now - asked.millis >= LookupCache::kLifetimeMillis;
 }

@@ -86,7 +86,7 @@ class LruTtlCache {
     std::atomic<bool> wasUsed;
   };
 
-  // Another thread may have touched it since `now`; and the clock may have been set back.
+  // Another thread may have touched it since `now`.
   bool IsOld(const Touched& known, uint64_t now) const {
     const auto since = [now](uint64_t then) { return std::abs(static_cast<int64_t>(now - then)); };
     return since(known.lastTouched) >= idleMillis_ || since(known.learnt) >= 2 * idleMillis_;
