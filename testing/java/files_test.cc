@@ -253,6 +253,8 @@ TEST_F(SecureJavaTest, UsersTakeTurnsUnderATicketThatJavaHasMade) {
     seen += std::to_string(creds.uid()) + ':' + std::to_string(creds.gids(0)) + ' ';
   }
   EXPECT_EQ(seen, "5000:6000 5001:6001 5000:6000 5001:6001 1234:5 ");
+  Java("Data.nobodySpoilsAnothersFile");
+  EXPECT_EQ(cluster.Contents("/own"), "ab");
 }
 
 }  // namespace

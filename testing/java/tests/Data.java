@@ -162,4 +162,19 @@ class Data extends Cluster {
     equal(-1, kivo.GetUserInfo(client, new KivoUserInfo()));
     equal(0, mkdirs("/4", false, null, null));
   }
+
+  static void nobodySpoilsAnothersFile() {
+    KivoUserInfo other = new KivoUserInfo();
+    other.isImpersonated = true;
+    other.uid = 5000;
+    other.gids = new int[] {6000};
+    long own = create("/own", false, false, null, null);
+    equal(0, write(own, 0, new byte[] {'a'}, false));
+    equal(0, Names.setMode("/own", 0, 0644, null));
+    for (boolean overwrite : new boolean[] {false, true}) {
+      equal(13, after(e -> equal(0, create("/own", true, overwrite, e, other))).error);
+    }
+    equal(0, write(own, 1, new byte[] {'b'}, true));
+    close(own);
+  }
 }

@@ -45,11 +45,14 @@ int Create(KivClient& client, const Fid& parent, const std::string& name,
   return err;
 }
 
-// The file is closed when that fails.
-int Empty(KivClient& client, InodeRef* file) {
+// The file was there, and is closed when that fails. All who use it in this process share its size
+// and its first failed write, so nobody gets it who may not write to it.
+int OpenToWrite(KivClient& client, bool empties, InodeRef* file) {
+  const Fid fid = (*file)->primaryFid_;
   KivClntFileAttr change;
   change.mask = TruncateBit;
-  const int err = client.SetAttr((*file)->primaryFid_, change);
+  int err = client.hasAccess(fid, AccessModify);
+  if (err == 0 && empties) err = client.SetAttr(fid, change);
   if (err != 0) file->Reset();
   return err;
 }
@@ -80,8 +83,8 @@ int CreateByPath(const PathScope& scope, const std::string& path, const MkdirOpt
     return now.fid == parent.fid ? EEXIST : ESTALE;
   });
   if (err == EEXIST && *file && ifThere.opens) {
-    const int emptied = ifThere.empties ? Empty(client, file) : 0;
-    return emptied != 0 ? emptied : EEXIST;
+    const int refused = OpenToWrite(client, ifThere.empties, file);
+    return refused != 0 ? refused : EEXIST;
   }
   if (err != 0) file->Reset();
   if (err != EEXIST && err != EISDIR) return err;
@@ -110,7 +113,7 @@ jlong CreateByFid(JNIEnv* jniEnv, jlong clntPtr, jstring pfidname, jstring filen
     int err = MakeDirectories(call.client(), path.substr(0, leaf), options, ENOTDIR, &at);
     if (err == 0) err = Create(call.client(), at, path.substr(leaf), options, &file);
     if (err != EEXIST || !file || !overwrite) return err == EISDIR ? EEXIST : err;
-    if ((err = Empty(call.client(), &file)) != 0) {
+    if ((err = OpenToWrite(call.client(), true, &file)) != 0) {
       JNI_TRACE(Err, "createFid: file with pfid %s and name %s already exists, truncate failed",
                 parent.c_str(), path.c_str());
     }
