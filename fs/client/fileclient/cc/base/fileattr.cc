@@ -1,5 +1,7 @@
 #include "fs/client/fileclient/cc/base/fileattr.h"
 
+#include <algorithm>
+
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 
@@ -20,6 +22,9 @@ uint64_t TimeFromMsg(const FileTimeMsg& time) {
 }
 
 void PutTime(uint64_t millis, FileTimeMsg* time) {
+  // The nearest that a file can have. What is negative comes as a huge number.
+  if (millis > INT64_MAX) millis = 0;
+  millis = std::min(millis, uint64_t{UINT32_MAX} * 1000 + 999);
   time->set_sec(millis / 1000);
   time->set_husec(millis % 1000 * 10);
 }

@@ -53,6 +53,14 @@ TEST(Records, CopyWhatTheMaskSelects) {
   EXPECT_EQ(given.stbuf.st_ino, 0xffffffff);
 }
 
+TEST(Records, ATimeThatNoFileCanHaveBecomesTheNearest) {
+  FileTimeMsg time;
+  PutTime(-1000, &time);
+  EXPECT_EQ(time.sec(), 0u);
+  PutTime(uint64_t{1} << 45, &time);
+  EXPECT_EQ(time.sec(), UINT32_MAX);
+}
+
 TEST(Records, TranslateRights) {
   for (auto [flags, bits] : {std::pair{O_RDONLY, 1}, {O_WRONLY, 4}, {3, 5}, {0x20, 33}}) {
     EXPECT_EQ(fuseGetKivoAccessBits(flags), bits);

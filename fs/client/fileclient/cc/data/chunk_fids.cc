@@ -86,6 +86,7 @@ Task<int> ops::GetFidForIndex(Op& op, const Inode& inode, uint64_t index, Fid* f
     co_return 0;
   }
   if (chunkSize == 0 && (index > 1 || (index == 1 && dataInPrimaryFid))) co_return ENOENT;
+  if (chunkSize != 0 && index > UINT64_MAX / chunkSize) co_return ENOENT;
   *fid = {};
   bool eof = false;
   const int err = co_await op.client().fidmap_->GetFidForOffset(op, inode, index * chunkSize, false,

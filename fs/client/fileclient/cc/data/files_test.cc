@@ -239,6 +239,7 @@ TEST_F(FilesTest, ChunksHolesAndAdvice) {
   Fid fid;
   EXPECT_EQ(client->GetIdxFid(inode, 2, &fid), 0);
   EXPECT_EQ(client->GetIdxFid(inode, 3, &fid), ENOENT);
+  EXPECT_EQ(client->GetIdxFid(inode, UINT64_MAX / kChunk + 2, &fid), ENOENT);
   std::vector<std::string> hosts;
   std::vector<uint16_t> ports;
   EXPECT_EQ(client->GetFidMap(inode, kChunk, &hosts, &ports), 0);
@@ -295,6 +296,18 @@ TEST_P(WaysTest, KeepsWhatIsWrittenAnywhereInAnySize) {
 
 INSTANTIATE_TEST_SUITE_P(All, WaysTest,
                          testing::Combine(testing::Values(0, 1, 2, 3), testing::Bool()));
+
+struct HugeChunkTest : FilesTest {
+  HugeChunkTest() : FilesTest({.chunkSize = uint64_t{1} << 63}) {}
+};
+
+TEST_F(HugeChunkTest, ASyncEndsWhereOffsetsDo) {
+  const auto file = Open(OUTPUT_STREAM);
+  ASSERT_EQ(Write(*file, 0, "x"), 1);
+  Fail(GetFidMapProc,
+       Fault::Alter<GetFidMapResponse>([](auto& reply, auto&) { Fid().Put(reply.add_fid()); }));
+  EXPECT_EQ(client->SyncFile(file->inode()), 0);
+}
 
 class SecureFilesTest : public FilesTest {
  protected:

@@ -30,7 +30,8 @@ Task<int> ListChunkFids(Op& op, const Inode& inode, std::vector<Fid>* fids) {
       co_return err;
     }
     if (fid.cid != 0 && fid != inode.primaryFid_) fids->push_back(fid);
-    if (eof || chunkSize == 0) co_return 0;
+    // No offset lies behind the last chunk that 64 bits can name.
+    if (eof || chunkSize == 0 || offset / chunkSize >= UINT64_MAX / chunkSize) co_return 0;
   }
 }
 

@@ -1,5 +1,7 @@
 #include "fs/client/fileclient/cc/kv/kv_store.h"
 
+#include <bit>
+
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/kv/kv_ops.h"
 #include "fs/client/fileclient/cc/namespace/entries.h"
@@ -149,9 +151,16 @@ int KvStore::ScanKV(const Fid& kvfid, const char* name, const KvStoreKey* startK
   KvstoreScanRequest request = ops::ScanRequest(kvfid, startKey, endKey, fromFsck);
   bool noServer = false;
   int err = ENOSPC, status = 0;
+  std::string mark;  // in a circle, some key is met again
+  uint32_t numBatches = 0;
   for (Op op(client()); err == ENOSPC;) {
     err = op.Wait(ops::ScanNextBatch(
         op, &request, kvlist, {.fromMaster = true, .foundNoServer = &noServer, .status = &status}));
+    if (err == ENOSPC) {
+      const std::string next = request.startkey().SerializeAsString();
+      if (next == mark) err = EPROTO;
+      if (std::has_single_bit(++numBatches)) mark = next;
+    }
     if (maxKeys <= 0 || kvlist->entries_size() < maxKeys) continue;
     kvlist->mutable_entries()->DeleteSubrange(maxKeys, kvlist->entries_size() - maxKeys);
     return 0;

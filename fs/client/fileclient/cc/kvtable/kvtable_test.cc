@@ -123,6 +123,15 @@ TEST_F(KvTable, AScanEndsWhateverTheServerSays) {
   KvstoreScanResponse batch;
   EXPECT_EQ(client->ScanKVBatch(fid, first, nullptr, &batch), 0);
   EXPECT_EQ(batch.status(), ENOSPC);
+
+  int turn = 0;
+  const auto circle = [&turn](auto& reply, auto&) {
+    reply.set_status(ENOSPC);
+    reply.mutable_cookie()->Clear();
+    reply.mutable_cookie()->set_varkey(++turn % 2 ? "a" : "b");
+  };
+  cluster.Inject(kFileServers, KvstoreScanProc, Fault::Alter<KvstoreScanResponse>(circle), 8);
+  EXPECT_EQ(client->ScanKV(fid, "kv", nullptr, nullptr, 0, false, &list), EPROTO);
 }
 
 TEST_F(KvTable, AScannerTakesOneBatchAtATimeAndGoesOnAfterAFailure) {
