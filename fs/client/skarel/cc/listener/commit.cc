@@ -193,6 +193,16 @@ void Committer::Complete(Commit& commit) {
   commitCV_.notify_all();
 }
 
+// What a callback works on may be freed once Close has returned. None waits for itself.
+void Committer::WaitForCallbacks(Deadline deadline) {
+  const bool mayBeInCallback = WriteQueue::IsOnFlusher();
+  Lock lock = MainLock();
+  commitCV_.wait_until(lock, deadline, [&] {
+    return accepted_.empty() && (callbacksDue_ == 0 || mayBeInCallback) &&
+           (autoCommitting_ == std::thread::id() || autoCommitting_ == std::this_thread::get_id());
+  });
+}
+
 // The caller stores nothing himself, for he may not be able to wait for a server.
 void Committer::Finish(Deadline deadline) {
   Lock lock = MainLock();
@@ -203,12 +213,9 @@ void Committer::Finish(Deadline deadline) {
     Accept(final);
     ScheduleFirst();
   }
-  // What a callback works on may be freed once Close has returned. None waits for itself.
-  const bool mayBeInCallback = WriteQueue::IsOnFlusher();
-  commitCV_.wait_until(lock, deadline, [&] {
-    return accepted_.empty() && (callbacksDue_ == 0 || mayBeInCallback) &&
-           (autoCommitting_ == std::thread::id() || autoCommitting_ == std::this_thread::get_id());
-  });
+  lock.unlock();
+  WaitForCallbacks(deadline);
+  lock.lock();
   const bool tells = final && final->isDone && callback;
   lock.unlock();
   if (tells) callback->OnCommitCompletion(final->entries, final->err);

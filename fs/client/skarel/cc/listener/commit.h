@@ -29,6 +29,8 @@ class Committer {
 
   // For a consumer who closes: the final commit, if commits are automatic, and a wait for all.
   void Finish(Deadline deadline);
+  // Returns when all commits are stored and their callbacks have returned, or the time is over.
+  void WaitForCallbacks(Deadline deadline);
 
  private:
   using Lock = std::unique_lock<std::mutex>;

@@ -60,6 +60,24 @@ TEST_F(Commit, AreStoredInTheirOrderAlsoAfterClose) {
   EXPECT_EQ(Committed(*Open(), t0), std::pair(int64_t{1}, std::string("at 1")));
 }
 
+TEST_F(Commit, CloseWaitsForTheCallbackOfACommitInARevocation) {
+  Append(0, 3);
+  config.SetGroupId("g");
+  std::atomic<bool> ended = false;
+  outcome->then = [&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    ended = true;
+  };
+  const Consumer consumer = Open();
+  const auto callback = std::make_shared<OnRebalance>([&](bool isAssigned, FeedList feeds) {
+    if (!isAssigned && !feeds.empty()) EXPECT_EQ(consumer->CommitAll(false, outcome), 0);
+  });
+  ASSERT_EQ(consumer->SubscribeTopics(std::vector<StringRef>{"/s:t"}, callback), 0);
+  Read(*consumer, 3);
+  consumer->Close(kLongMs);
+  EXPECT_TRUE(ended);
+}
+
 TEST_F(Commit, TellsOfARowThatIsRefusedOrFenced) {
   Append(0, 3);
   Append(1, 3);

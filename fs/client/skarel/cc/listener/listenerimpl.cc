@@ -109,6 +109,7 @@ void ListenerImpl::Close(int64_t timeoutMs) {
   // Inside a callback this thread may be the one that runs the group's work.
   group_->Leave(subscriptions_->IsInCallback() ? Deadline() : deadline);
   topicRefresher_->Close(deadline);
+  committer_->WaitForCallbacks(deadline);  // there may be commits from when partitions were revoked
   closed_ = true;
   partitions_->RemoveAll();
   InvalidateMagic();
