@@ -178,7 +178,8 @@ class TableInode {
   [[nodiscard]] int PutRowMut(StringRef key, std::span<const SizedPut> puts,
                               const PutOptions& options = {});
 
-  // Sends all that is buffered and waits for it. Returns check_and_clear_periodic_flush.
+  // Sends all that is buffered and waits for it. Returns check_and_clear_periodic_flush, and if
+  // another caller has taken that the error of what it waited for.
   [[nodiscard]] int FlushPutBuffers();
   // The same for the pre-encoded rows of one stream id. Returns the first error of those it waited
   // for, else check_and_clear_periodic_flush.
@@ -226,8 +227,9 @@ Task<int> UpdateSchema(Op& op, Inode& table);
 Task<int> GetTabletEntry(Op& op, Inode& table, StringRef key, TabletRef* tablet,
                          bool isIncrBL = false);
 Task<int> FlushPutBuffers(Op& op, Inode& table);
-// The same for those who only want to read what was put: it reports no failed put.
-Task<int> WaitForPutBuffers(Op& op, Inode& table);
+// The same for those who only want to read what was put: it reports no failed put. `sent`, if any,
+// becomes what it waited for.
+Task<int> WaitForPutBuffers(Op& op, Inode& table, PutBufferList* sent = nullptr);
 
 }  // namespace ops
 }  // namespace kivo::fs

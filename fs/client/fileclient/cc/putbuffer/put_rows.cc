@@ -1,6 +1,8 @@
 // The inode's entries into the write path. Every flush is the same: choose buffers, seal them,
 // wait.
 
+#include <algorithm>
+
 #include "fs/client/fileclient/cc/putbuffer/put.h"
 #include "fs/client/fileclient/cc/putbuffer/table_writer.h"
 #include "fs/common/trace/trace.h"
@@ -27,6 +29,15 @@ int TakePuts(Inode& table, const StringRef* key, std::span<const SizedPut> puts,
   return TableWriter::Of(table).Add(rowKey, puts, size, options);
 }
 
+// What a flush tells of the buffers that it waited for: another caller may have taken the error
+// that was left on the table.
+int LossOf(Inode& table, const PutBufferList& sent) {
+  if (int left = table.check_and_clear_periodic_flush()) return left;
+  const auto lost = std::ranges::find_if(
+      sent, [](const auto& buffer) { return buffer->hasUnheardPuts && buffer->flushError != 0; });
+  return lost == sent.end() ? 0 : (*lost)->flushError;
+}
+
 // The same as TableWriter::WaitFor, for a thread.
 int Await(Inode& table, const PutBufferList& buffers, int* firstError) {
   *firstError = 0;
@@ -47,25 +58,30 @@ int TableInode::PutRowMut(StringRef key, std::span<const SizedPut> puts,
   return puts.empty() ? 0 : TakePuts(inode(), &key, puts, options);
 }
 
-Task<int> ops::WaitForPutBuffers(Op& op, Inode& table) {
+Task<int> ops::WaitForPutBuffers(Op& op, Inode& table, PutBufferList* sent) {
   TableWriter* writer = TableWriter::IfBusy(table);
   if (!writer) co_return 0;
-  const PutBufferList buffers = writer->SealAll();
+  PutBufferList buffers = writer->SealAll();
   int told;  // to whom it concerns
-  co_return co_await writer->WaitFor(op, buffers, &told);
+  const int err = co_await writer->WaitFor(op, buffers, &told);
+  if (sent) *sent = std::move(buffers);
+  co_return err;
 }
 
 Task<int> ops::FlushPutBuffers(Op& op, Inode& table) {
-  if (int err = co_await WaitForPutBuffers(op, table)) co_return err;
-  co_return table.check_and_clear_periodic_flush();
+  PutBufferList sent;
+  if (int err = co_await WaitForPutBuffers(op, table, &sent)) co_return err;
+  co_return LossOf(table, sent);
 }
 
 int TableInode::FlushPutBuffers() {
+  PutBufferList sent;
   if (TableWriter* writer = TableWriter::IfBusy(*this)) {
     int told;
-    if (int err = Await(inode(), writer->SealAll(), &told)) return err;
+    sent = writer->SealAll();
+    if (int err = Await(inode(), sent, &told)) return err;
   }
-  return check_and_clear_periodic_flush();
+  return LossOf(inode(), sent);
 }
 
 int TableInode::FlushPutBuffers(uint64_t streamId) {

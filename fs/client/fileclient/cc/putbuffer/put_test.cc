@@ -239,6 +239,16 @@ TEST_F(PutTest, AFailureIsToldOnceToWhomItConcerns) {
   EXPECT_EQ(table->FlushPutBuffers(), ENOSPC);
 }
 
+TEST_F(PutTest, AFlushHearsOfItsLostRowsWhoeverElseDoes) {
+  Open();
+  AnswerRows([](auto key) { return key == "bad" ? EACCES : 0; });
+  int another = 0;
+  ASSERT_EQ(Put(*table, "a", "1", [&](int) { another = Put(*table, "b", "2"); }), 0);
+  ASSERT_EQ(Put(*table, "bad", "1"), 0);
+  EXPECT_EQ(table->FlushPutBuffers(), EACCES);
+  EXPECT_EQ(another, EIO);
+}
+
 TEST_F(PutTest, ARowWithWrongLengthsIsRefusedAndHarmsNoOther) {
   Open();
   ASSERT_EQ(Put(*table, "a", "1"), 0);
