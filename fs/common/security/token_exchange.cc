@@ -141,6 +141,7 @@ int SendRequestInternal(const TokenExchange& exchange, const std::string& ip, in
   set(CURLOPT_POSTFIELDSIZE, static_cast<long>(body.size()));
   set(CURLOPT_POSTFIELDS, body.c_str());
   set(CURLOPT_CAINFO, trustStore.c_str());
+  set(CURLOPT_CAPATH, nullptr);  // else the host's public authorities count as well
   set(CURLOPT_SSL_VERIFYPEER, 1L);
   set(CURLOPT_SSL_VERIFYHOST, 0L);  // hosts are dialled by address, which no certificate names
   set(CURLOPT_FAILONERROR, 1L);

@@ -79,9 +79,12 @@ TEST_F(TokenExchangeTest, EveryClusterGivesATicket) {
   LoginService fourth(Host(4), 7443, answer(Grant("b")));
   LoginService fifth(Host(5), 7443, answer(""));
 
+  exchange_.verbose = true;
   ::testing::internal::CaptureStderr();
   ASSERT_EQ(getTicketFromToken(exchange_), 0);
   std::string log = ::testing::internal::GetCapturedStderr();
+  EXPECT_NE(log.find("CAfile: "), std::string::npos);
+  EXPECT_EQ(log.find("CApath: /"), std::string::npos) << "public authorities vouch for nobody here";
   EXPECT_EQ(tokens, (std::vector<std::string>{"abcdef", "token-a", "token-a", "token-b"}));
   EXPECT_EQ(Read(exchange_.ticketPath), "# mine\nc " + old + "\na ticket-a\nb ticket-b\n");
   EXPECT_EQ(Read(exchange_.accessTokenPath), "token-b\n");

@@ -9,8 +9,11 @@
 #include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
+#include "fs/rpc/rpc_server.h"
+#include "fs/rpc/rpcadminserver.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/frame_client.h"
 #include "testing/login_service.h"
 #include "testing/ticket.h"
 
@@ -100,6 +103,17 @@ class SecureCluster : public testing::Test {
   StandInCluster cluster{{.serverKey = key}};
   KivoHome home{{&cluster}};
 };
+
+TEST_F(SecureCluster, StrangersCannotCutAClientOff) {
+  GiveTicket(Ticket(kUser));
+  const auto client = OpenTestClient();
+  RemoveBindingRequest request;
+  RemoveBindingResponse reply;
+  request.set_host(0x7f000001);
+  standin::FrameClient stranger(g_Server[0][0].load()->listenPort());
+  EXPECT_EQ(stranger.Call(RpcAdminServerProgramId, RemoveIpFromBindingProc, request, &reply),
+            ECONNRESET);
+}
 
 TEST_F(SecureCluster, TheTicketSaysWhoTheUserIs) {
   TicketAndKey ticket = Ticket(kUser);

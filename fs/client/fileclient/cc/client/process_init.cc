@@ -225,13 +225,15 @@ int JavaInit(const KivClientInitParams* params, int numRpcThreads) {
   if (clientInit) return 0;
   std::lock_guard lock(clientInitMutex);
   if (clientInit) return 0;
+  // Before the RPC layer, which lets nobody in without a ticket if the cluster is a secure one.
+  if (!ccp) ccp = new FCClusterConfParser;
   if (int err = common_init({.numRpcThreads = numRpcThreads,
                              .retryOnBindError = params && params->bindRetries,
+                             .clusterName = ccp.load()->GetDefaultClusterName(),
                              .disableRdmaTransport = !params || params->disableRdmaTransport})) {
     KTRACE(Client, Err, "common_init: failed with err: %d", err);
     return err;
   }
-  if (!ccp) ccp = new FCClusterConfParser;
   if (params) {
     if (int err = hadoop_common_init(*params)) return err;
   }
