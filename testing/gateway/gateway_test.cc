@@ -194,7 +194,8 @@ TEST(Gateway, TwoCallEachOtherInTheClearOnlyInAPlainCluster) {
                          ReplaceEntry("", "standin", EncodeEntry(ticket)));
     };
     ASSERT_EQ(give(servers), 0);
-    const uint16_t port = ScriptedPeer().port();
+    // One that no connection of another process gets meanwhile.
+    const uint16_t port = 20000 + (2 * getpid() + secure) % 10000;
     FILE* server = popen((GATEWAY " serve " + std::to_string(port) + " " +
                           std::to_string(site.cluster.server(0).port()))
                              .c_str(),
