@@ -70,7 +70,8 @@ TEST_F(Commit, CloseWaitsForTheCallbackOfACommitInARevocation) {
   };
   const Consumer consumer = Open();
   const auto callback = std::make_shared<OnRebalance>([&](bool isAssigned, FeedList feeds) {
-    if (!isAssigned && !feeds.empty()) EXPECT_EQ(consumer->CommitAll(false, outcome), 0);
+    if (isAssigned || feeds.empty()) return;
+    EXPECT_EQ(consumer->CommitAll(false, outcome), 0);
   });
   ASSERT_EQ(consumer->SubscribeTopics(std::vector<StringRef>{"/s:t"}, callback), 0);
   Read(*consumer, 3);
