@@ -1,11 +1,13 @@
-// The numbers in a frame's header, which most headers have nothing besides. The generated code of
-// RpcHeader takes a fifth of all that a small call takes.
+// Writing and reading the headers of frames in less time than the generated code of RpcHeader,
+// which takes a fifth of all that a small call takes.
 #pragma once
 
 #include <google/protobuf/io/coded_stream.h>
 
 #include <cstdint>
+#include <memory>
 #include <span>
+#include <string>
 
 namespace kivo::fs {
 
@@ -30,7 +32,22 @@ class HeaderNumbers {
   uint8_t* end_ = bytes_;
 };
 
-// False for a header that is damaged, or has more than common numbers: parse it in full then.
-bool ParseHeaderNumbers(std::span<const uint8_t> bytes, RpcHeader* header);
+// Reads the headers that come on one connection. Only what is before a peer's addresses changes
+// from frame to frame, so the rest is parsed once.
+class HeaderReader {
+ public:
+  HeaderReader();
+  ~HeaderReader();
+
+  // Into header(). False if the bytes are damaged.
+  bool Read(std::span<const uint8_t> bytes);
+
+  const RpcHeader& header() const { return *header_; }
+
+ private:
+  std::unique_ptr<RpcHeader> header_;
+  std::string rest_;  // of the last header, if it was an ordinary one
+  bool ordinary_ = false;
+};
 
 }  // namespace kivo::fs

@@ -8,8 +8,8 @@
 namespace kivo::fs {
 namespace {
 
-bool Parse(const std::string& bytes, RpcHeader* header) {
-  return ParseHeaderNumbers({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, header);
+bool Read(const std::string& bytes, HeaderReader* reader) {
+  return reader->Read({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
 }
 
 TEST(HeaderNumbers, AreThoseOfRpcHeader) {
@@ -37,37 +37,45 @@ TEST(HeaderNumbers, AreThoseOfRpcHeader) {
     EXPECT_EQ(std::string(written.bytes().begin(), written.bytes().end()),
               header.SerializeAsString());
 
-    header.set_port(5660);
-    header.set_myid(value);
-    header.set_rdmaport(0);
-    header.add_ipv6addr(std::string(16, 'x'));
-    header.add_ipaddr(0x7f000001);
-    header.add_ipaddr(small);
-    // What the last frame had is gone.
-    RpcHeader parsed;
-    parsed.add_ipaddr(1);
-    parsed.set_keynum(1);
-    EXPECT_TRUE(Parse(header.SerializeAsString(), &parsed));
-    EXPECT_EQ(parsed.SerializeAsString(), header.SerializeAsString());
   }
 }
 
-TEST(HeaderNumbers, LeaveOtherHeadersToRpcHeader) {
-  RpcHeader header, parsed;
+TEST(HeaderReader, ReadsAllHeadersOfAConnection) {
+  HeaderReader reader;
+  RpcHeader header;
+  auto expectRead = [&] {
+    const std::string bytes = header.SerializeAsString();
+    EXPECT_TRUE(Read(bytes, &reader));
+    EXPECT_EQ(reader.header().SerializeAsString(), bytes);
+  };
   header.set_version(1);
-  header.set_epoch(300);
-  header.set_program_proc(1);
-  header.set_sequence(300);
-  header.set_callid(300);
-  header.set_request(true);
-  const std::string whole = header.SerializeAsString();
-  ASSERT_TRUE(Parse(whole, &parsed));
-  for (size_t size = 0; size < whole.size(); ++size) {
-    EXPECT_FALSE(Parse(whole.substr(0, size), &parsed)) << size;
+  for (const uint64_t value : {uint64_t{0}, uint64_t{128}, uint64_t{1} << 62, UINT64_MAX}) {
+    header.set_epoch(value);
+    header.set_program_proc(~value);
+    header.set_sequence(value);
+    header.set_callid(value);
+    header.set_request(value & 1);
+    expectRead();
+    header.add_ipaddr(0x7f000001);  // the rest changes with the numbers, and stays while they change
+    header.mutable_sessionkey()->set_key("key");
+    expectRead();
+    header.set_callid(7);
+    expectRead();
+    header.set_version(2);
+    expectRead();
+    header.set_version(1);
+    expectRead();
+    header.clear_sessionkey();
   }
-  header.mutable_sessionkey()->set_key("key");
-  EXPECT_FALSE(Parse(header.SerializeAsString(), &parsed));
-  EXPECT_FALSE(Parse(whole + '\x38' + std::string(11, '\x80') + '\1', &parsed));
+
+  // A damaged one is refused, also where only its first numbers are new.
+  const std::string whole = header.SerializeAsString();
+  const size_t needed = whole.find("\x50");  // where the addresses begin
+  for (size_t size = 0; size < needed; ++size) {
+    EXPECT_FALSE(Read(whole.substr(0, size), &reader)) << size;
+    EXPECT_TRUE(Read(whole, &reader));
+  }
+  EXPECT_FALSE(Read(whole.substr(0, whole.size() - 1), &reader));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/common/trace/stats.h"
 #include "fs/rpc/post.h"
 #include "fs/rpc/rpc_admin.h"
 #include "fs/rpc/rpc_call.h"
@@ -57,8 +58,7 @@ void RpcBindingInstance::PostToAll(std::function<void(RpcBindingInstance*)> step
 
 RpcBindingInstance::RpcBindingInstance(RpcServer* server)
     : server_(*server),
-      queue_(GlobalDispatch::GetRPCQid(server->moduleIdx_)),
-      received_(std::make_unique<RpcHeader>()) {
+      queue_(GlobalDispatch::GetRPCQid(server->moduleIdx_)) {
   timeval now;
   gettimeofday(&now, nullptr);
   lastEpoch_ = now.tv_sec * 100 + now.tv_usec;  // other ones than this process had before
@@ -145,6 +145,7 @@ void RpcBindingInstance::RunToSend() {
   List<RpcPeer, RpcToSend> peers;
   peers.append(toSend_);
   while (RpcPeer* peer = peers.pop_front()) peer->Transmit();
+  StatsOf(server_.iid_).rpc.callsMade += std::exchange(newCalls_, 0);
 }
 
 bool RpcBindingInstance::CallAtOnce(void* arg) {

@@ -129,10 +129,9 @@ class RpcBindingInstance {
   void ForEachPeer(Step step);
 
   uint32_t NextEpoch() { return ++lastEpoch_; }
+  void CountNewCall() { newCalls_++; }
   BlockPool* blocks() { return &blocks_; }
 
-  // To work with: the header of the frame that is being read.
-  RpcHeader& receivedHeader() { return *received_; }
   // What every header tells the peer about this process, serialized.
   std::string WhoIAm(const RpcPeer& peer) const;
 
@@ -178,6 +177,7 @@ class RpcBindingInstance {
   GlobalDispatchWA finishedWA_;
   List<RpcPeer, RpcToSend> toSend_;
   GlobalDispatchWA toSendWA_;
+  uint64_t newCalls_ = 0;  // that the statistics do not have yet
 
   // The call timer. It rests while no call can time out.
   uint64_t rpcStartEra_ = 0;  // the next tick
@@ -197,7 +197,6 @@ class RpcBindingInstance {
   uint64_t callsMade_ = 0;
   std::deque<UnusablePeer> unusable_;  // the longest dead first
 
-  std::unique_ptr<RpcHeader> received_;
   uint32_t lastEpoch_;
   BlockPool blocks_;
 };

@@ -13,6 +13,7 @@
 #include "fs/common/unique_fd.h"
 #include "fs/rpc/event_loop.h"
 #include "fs/rpc/frame.h"
+#include "fs/rpc/header_numbers.h"
 #include "fs/rpc/intrusive_list.h"
 #include "fs/rpc/rpc_context.h"
 #include "fs/rpc/rpc_peer.h"
@@ -159,9 +160,9 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
 
   // Checking and opening frames (rpc_validate.cc). The error closes the connection, but for those
   // of a ticket, which the peer is told.
-  [[nodiscard]] int ValidateRpcHeader(Frame* frame, RpcHeader* header);
-  [[nodiscard]] int OpenWithTicket(Frame* frame, RpcHeader* header);
-  [[nodiscard]] int OpenWithSessionKey(Frame* frame, RpcHeader* header);
+  [[nodiscard]] int ValidateRpcHeader(Frame* frame);
+  [[nodiscard]] int OpenWithTicket(Frame* frame);
+  [[nodiscard]] int OpenWithSessionKey(Frame* frame);
   [[nodiscard]] int ValidateEncryption(const Frame& frame, const RpcHeader& header) const;
   [[nodiscard]] int ValidateRequest(Frame* frame, const RpcHeader& header);
   bool IsReplayAttack(const RpcHeader& header);
@@ -177,6 +178,7 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   bool full_ = false;  // the socket tells when it takes more
 
   ReceiveBuffer in_;
+  HeaderReader headerReader_;
   size_t needed_ = 0;           // unread bytes that the next frame takes, as far as is known
   bool headerChecked_ = false;  // of that frame, while its large message arrives
   Reading reading_ = kFrames;

@@ -92,9 +92,7 @@ bool RpcConnection::ReadRecord() {
   dataLeft_ = length - head.size();
   expectsData_ = dataLeft_ > BlockPool::kBlockSize / 4;
   peer_->inBytes_ += length;
-  RpcStats& stats = StatsOf(module_.server().iid_).rpc;
-  stats.callsRecd++;
-  stats.bytesRecd += kRecordMark + length;
+  StatsOf(module_.server().iid_).rpc.callsRecd++;
 
   auto call = std::make_unique<RpcCallContext>();
   call->program_ = program;

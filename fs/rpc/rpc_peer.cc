@@ -50,7 +50,7 @@ void RpcPeer::NewCallCB(RpcWorkArea* wa) {
 }
 
 void RpcPeer::NewCall(RpcWorkArea* wa) {
-  StatsOf(module_.server().iid_).rpc.callsMade++;
+  module_.CountNewCall();
   wa->doNotTimeout_ = doNotTimeout_ || (wa->procedureId & kRpcNeverTimesOut);
   wa->procedureId &= ~kRpcNeverTimesOut;
   if (!wa->doNotTimeout_ && connectState_ != Program) {

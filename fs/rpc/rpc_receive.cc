@@ -127,6 +127,7 @@ int RpcConnection::Read(bool* drained) {
   if (got < 0 && errno != EAGAIN) return errno;
   *drained = got < static_cast<ssize_t>(SizeOf(std::span(parts).first(count)));
   if (got < 0) return 0;
+  StatsOf(module_.server().iid_).rpc.bytesRecd += got;
   direct = std::min<size_t>(direct, got);
   filled_ += direct;
   dataLeft_ -= direct;
@@ -196,8 +197,8 @@ bool RpcConnection::ReadFrame() {
 }
 
 int RpcConnection::HeaderArrived(Frame* frame, RpcProgram** program) {
-  RpcHeader& header = module_.receivedHeader();
-  if (int err = ValidateRpcHeader(frame, &header)) return err;
+  if (int err = ValidateRpcHeader(frame)) return err;
+  const RpcHeader& header = headerReader_.header();
   const uint32_t programId = header.program_proc() >> 16;
   if (header.request() && !(*program = module_.server().LookupProgram(programId))) {
     RPC_LOG("prog: %d, proc %d, RpcProgram not found", programId, header.program_proc() & 0xffff);
@@ -211,7 +212,7 @@ int RpcConnection::HeaderArrived(Frame* frame, RpcProgram** program) {
 int RpcConnection::FrameArrived(Frame* frame) {
   RpcProgram* program = nullptr;
   if (int err = HeaderArrived(frame, &program)) return Refuse(err);
-  const RpcHeader& header = module_.receivedHeader();
+  const RpcHeader& header = headerReader_.header();
   if (!peer_ && !module_.Attach(this, header, frame->openedTicket.get())) {
     RPC_LOG("Unable to obtain binding for request from [%s]:%u. Closing connection",
             ip_.toString().c_str(), header.port());
@@ -220,14 +221,12 @@ int RpcConnection::FrameArrived(Frame* frame) {
   if (int err = ValidateRequest(frame, header)) return err;
   if (header.has_rdmaaccessinfo()) TakeRdmaAccessInfo(header);
   peer_->inBytes_ += frame->message.size() + dataLeft_;
-  RpcStats& stats = StatsOf(module_.server().iid_).rpc;
-  stats.bytesRecd += frame->prefix.total + 4;
   if (!settled_) {
     peerCapabilities_ = header.capabilities();
     settled_ = ++(header.request() ? seenRequests_ : seenReplies_) > 16;
   }
   if (header.request()) {
-    stats.callsRecd++;
+    StatsOf(module_.server().iid_).rpc.callsRecd++;
     RequestArrived(*frame, header, program);
     return 0;
   }

@@ -24,6 +24,12 @@ namespace {
 constexpr uint32_t kPlainMessage = 0x40;  // in the header's flags: the frame is sealed, not this
 constexpr uint32_t kTakesPlain = 1;       // the capability of reading such a frame
 
+// Returns the end. Compilers copy each byte by itself where the types of a std::copy differ.
+uint8_t* Append(const auto& bytes, uint8_t* out) {
+  if (!bytes.empty()) memcpy(out, bytes.data(), bytes.size());
+  return out + bytes.size();
+}
+
 // One part of a frame in its place there: written in the clear, then sealed where it stands.
 class Part {
  public:
@@ -198,11 +204,9 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
 
   uint8_t* const head = out_.Reserve(headSize);
   uint8_t* place = head + prefixSize;
-  place = std::copy(with.ticket.begin(), with.ticket.end(), place);
+  place = Append(with.ticket, place);
   int err = headerPart.Put(place, with.key, &prefix.headerXor, [&](uint8_t* out) {
-    out = std::ranges::copy(header.bytes(), out).out;
-    out = std::ranges::copy(more, out).out;
-    std::ranges::copy(whoIAm, out);
+    Append(whoIAm, Append(more, Append(header.bytes(), out)));
   });
   place += headerPart.wireSize();
   if (ready) {
@@ -212,7 +216,7 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
       if (message) {
         message->SerializeWithCachedSizesToArray(out);
       } else {
-        std::ranges::copy(serialized, out);
+        Append(serialized, out);
       }
     });
   }

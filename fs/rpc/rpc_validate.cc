@@ -23,43 +23,42 @@ namespace {
 constexpr uint32_t kPlainMessage = 0x40;  // in the header's flags
 constexpr uint32_t kChallenge = SecureServerProgramId << 16 | ChallengeResponseProc;
 
-bool ParseHeader(std::span<const uint8_t> bytes, RpcHeader* header) {
-  const bool parsed =
-      ParseHeaderNumbers(bytes, header) || header->ParseFromArray(bytes.data(), bytes.size());
-  if (parsed && header->version() == 1) return true;
+bool ReadHeader(std::span<const uint8_t> bytes, HeaderReader* reader) {
+  const bool parsed = reader->Read(bytes);
+  if (parsed && reader->header().version() == 1) return true;
   RPC_TRACE(2, "%s", parsed ? "Rpc header is incorrect" : "hdr parse failed");
   return false;
 }
 
-// Opens the header into `clear` and parses it.
-int OpenHeader(KeyBytes key, std::span<const uint8_t> sealed, RpcHeader* header) {
+int OpenHeader(KeyBytes key, std::span<const uint8_t> sealed, HeaderReader* reader) {
   uint8_t clear[FramePrefix::kMaxHeader];
   int length = 0;
   if (int err =
           Security::Decrypt(key, sealed.data(), sealed.size(), clear, sizeof clear, &length)) {
     return err;
   }
-  return ParseHeader({clear, static_cast<size_t>(length)}, header) ? 0 : EFAULT;
+  return ReadHeader({clear, static_cast<size_t>(length)}, reader) ? 0 : EFAULT;
 }
 
 }  // namespace
 
-int RpcConnection::ValidateRpcHeader(Frame* frame, RpcHeader* header) {
+int RpcConnection::ValidateRpcHeader(Frame* frame) {
   const FramePrefix& prefix = frame->prefix;
   if (!prefix.encrypted) {
     if (ComputeXor(frame->header) != prefix.headerXor) {
       RPC_TRACE(2, "hdr xor failed");
       return EFAULT;
     }
-    return ParseHeader(frame->header, header) ? 0 : EFAULT;
+    return ReadHeader(frame->header, &headerReader_) ? 0 : EFAULT;
   }
-  int err = prefix.ticketSize ? OpenWithTicket(frame, header) : OpenWithSessionKey(frame, header);
+  int err = prefix.ticketSize ? OpenWithTicket(frame) : OpenWithSessionKey(frame);
   if (err) return err;
-  frame->isAuthRequest = header->request() && header->program_proc() == kChallenge;
+  const RpcHeader& header = headerReader_.header();
+  frame->isAuthRequest = header.request() && header.program_proc() == kChallenge;
   return 0;
 }
 
-int RpcConnection::OpenWithTicket(Frame* frame, RpcHeader* header) {
+int RpcConnection::OpenWithTicket(Frame* frame) {
   auto ticket = std::make_shared<Ticket>();
   const Security* security = Security::GetSecurityInstance();
   const int length = frame->ticket.size();
@@ -80,7 +79,7 @@ int RpcConnection::OpenWithTicket(Frame* frame, RpcHeader* header) {
   }
   if (!ticket->usercreds().has_uid() || !ticket->has_userkey() ||
       Security::GetTicketKeyType(frame->ticket.data(), length, &frame->keyType) ||
-      OpenHeader(ticket->userkey(), frame->header, header)) {
+      OpenHeader(ticket->userkey(), frame->header, &headerReader_)) {
     RPC_TRACE(2, "Ticket from %d does not open its frame. Invalid ticket", socket_.get());
     return kErrInvalidTicket;
   }
@@ -89,7 +88,7 @@ int RpcConnection::OpenWithTicket(Frame* frame, RpcHeader* header) {
   return 0;
 }
 
-int RpcConnection::OpenWithSessionKey(Frame* frame, RpcHeader* header) {
+int RpcConnection::OpenWithSessionKey(Frame* frame) {
   if (!peer_) {
     RPC_TRACE(2, "Packet came with session key. However, the connection (%d) is not known",
               socket_.get());
@@ -97,7 +96,7 @@ int RpcConnection::OpenWithSessionKey(Frame* frame, RpcHeader* header) {
   }
   const auto keys = peer_->FrameKeys();
   for (const std::string* key : keys) {
-    if (!key || key->empty() || OpenHeader(AsKey(*key), frame->header, header)) continue;
+    if (!key || key->empty() || OpenHeader(AsKey(*key), frame->header, &headerReader_)) continue;
     frame->knowsSessionKey = key != keys.back();
     if (key == &peer_->nextSessionKey_) {
       RPC_TRACE(2, "Changing session key for %s", peer_->GetPeerSockAddr().c_str());
