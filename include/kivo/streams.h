@@ -54,6 +54,10 @@
  *   max.poll.records                                   a poll of C gives one message in any case
  *   streams.consumer.default.stream
  *   streams.negativeoffset.record.on.eof     false     offset -1001 tells a partition's end
+ *
+ * With "latest", a topic that did not exist when it was subscribed to is read from its first
+ * message. Partitions that a topic gets later, and new topics that match a pattern, are read from
+ * where they end when the consumer notices them.
  */
 #ifndef KIVO_STREAMS_H_
 #define KIVO_STREAMS_H_

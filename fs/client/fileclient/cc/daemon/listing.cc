@@ -95,7 +95,7 @@ int ListPath(const ClientLease& client, const char* path, const ReaddirOptions& 
   Located found;
   bool wasFound = false;
   const int err =
-      WithStaleRetry(client, path, &found, {.needsAttr = false}, [&](const Located& directory) {
+      ListWithStaleRetry(client, path, &found, options.cookie, [&](const Located& directory) {
         wasFound = true;
         Op op(*directory.client);
         bool eod;

@@ -356,6 +356,16 @@ TEST_P(DaemonPaths, ChangesAndListsNames) {
   }
   EXPECT_EQ(OrErrno(fuseListDirectory(fs, "/d", &count, &(cookie = 0), buf.data(), 100)), EINVAL);
   EXPECT_EQ(names, std::string("\1.\0\2..\0\1x\0\2yz", 14));
+
+  // No listing goes on in another directory that has taken the name.
+  {
+    std::lock_guard lock(cluster.mutex);
+    standin::Node* parent = cluster.Walk("/d");
+    cluster.tree.Remove(cluster.tree.Unlink(parent, "a"));
+    cluster.tree.Link(parent, "a", cluster.tree.Create(*parent, FTDirectory, parent->fid.cid));
+  }
+  EXPECT_EQ(OrErrno(fuseListDirectory(fs, "/d/a", &count, &(cookie = 1), buf.data(), kRegion)),
+            ESTALE);
 }
 
 }  // namespace

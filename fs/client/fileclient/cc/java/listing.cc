@@ -30,18 +30,18 @@ class Listed {
   Listed(const char* native, const std::string& path)
       : native_(native), path_(path), prefix_(path.ends_with('/') ? path : path + '/') {}
 
-  // Runs list(fid), for the fid given or else for that of the path, twice if need be.
+  // Runs list(fid), which goes on behind `cookie`, for the fid given or else for that of the path,
+  // twice if need be.
   template <class List>
-  int Run(ClientCall& call, const Fid* given, List list) {
+  int Run(ClientCall& call, const Fid* given, const uint64_t& cookie, List list) {
     bool isFound = false;
     const auto listFound = [&](const Located& found) {
       isFound = true;
       return list(found.fid);
     };
     if (given) directory_.fid = *given;
-    const int err =
-        given ? listFound(directory_)
-              : WithStaleRetry(call.scope(), path_, &directory_, {.needsAttr = false}, listFound);
+    const int err = given ? listFound(directory_)
+                          : ListWithStaleRetry(call.scope(), path_, &directory_, cookie, listFound);
     if (err != 0 && isFound) {
       JNI_TRACE(Err, "%s failed for dir %s, error = %s(%d)", native_, path_.c_str(), STRERROR(err),
                 err);
@@ -153,7 +153,7 @@ KIVO_NATIVE(Array<JNIFileStatus>, Java_com_kivo_fs_jni_KivoClient_readdirplus, j
   const auto list = [&] {
     Fid named;
     const int err =
-        listed.Run(call, getFidFromName(path, &named) ? &named : nullptr, [&](const Fid& fid) {
+        listed.Run(call, getFidFromName(path, &named) ? &named : nullptr, 0, [&](const Fid& fid) {
           entries.clear();
           return call.client().Readdir(fid, &entries,
                                        {.showVols = showVols != 0, .showHidden = showHidden != 0});
@@ -186,10 +186,11 @@ KIVO_NATIVE(Array<JNIFileStatus>, Java_com_kivo_fs_jni_KivoClient_readdirlite, j
                                      .count = static_cast<uint32_t>(count),
                                      .showHidden = showHidden != 0,
                                      .dirOnlyAttrs = true};
-    const int err = listed.Run(call, cid != 0 ? &named : nullptr, [&](const Fid& fid) {
-      entries.clear();
-      return call.client().ReaddirLite(fid, &entries, options);
-    });
+    const int err =
+        listed.Run(call, cid != 0 ? &named : nullptr, options.cookie, [&](const Fid& fid) {
+          entries.clear();
+          return call.client().ReaddirLite(fid, &entries, options);
+        });
     return err != 0 ? err : listed.CheckLengths(entries);
   };
   return call.As(userInfo).Make(list, [&] {
@@ -215,7 +216,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_listdirlite, jobject, jlong cl
   };
   return call.As(userInfo).Run([&] {
     uint64_t cookie = 0;  // a second try goes on where the first has ended
-    const int err = listed.Run(call, nullptr, [&](const Fid& fid) {
+    const int err = listed.Run(call, nullptr, cookie, [&](const Fid& fid) {
       return ForEachEntry(call.client(), fid, &cookie, print);
     });
     return fflush(stdout) != 0 && err == 0 ? errno : err;  // a VM may end without doing that

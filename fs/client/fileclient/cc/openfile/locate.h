@@ -8,6 +8,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/base/fileattr.h"
@@ -69,6 +70,18 @@ template <class Operation>
   return TwiceIfStale(*found, [&] {
     const int err = Locate(scope, path, found, options);
     return err != 0 ? err : operation(*found);
+  });
+}
+
+// The same for a listing that goes on behind `cookie`, which only the directory that gave it
+// understands: ESTALE when another one has taken the name.
+template <class List>
+[[nodiscard]] int ListWithStaleRetry(const PathScope& scope, std::string_view path, Located* found,
+                                     const uint64_t& cookie, List list) {
+  Fid asked;
+  return WithStaleRetry(scope, path, found, {.needsAttr = false}, [&](const Located& directory) {
+    const Fid before = std::exchange(asked, directory.fid);
+    return cookie != 0 && before.cid != 0 && before != asked ? ESTALE : list(directory);
   });
 }
 

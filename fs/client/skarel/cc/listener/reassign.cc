@@ -169,9 +169,10 @@ void Subscriptions::RefreshMetadataFromServer(std::span<const TopicRef> topics, 
         }
       }
       to.tag = row.has_tag() ? &row.tag() : nullptr;
-      to.isNewTopic = cause == Cause::kFound;
+      to.isNewTopic = topic.isAwaited;
       Reassign(topic, to, cause);
     }
+    topic.isAwaited = !topic.stream;
   }
   if (toAskFor.empty()) return;
   listener_.group().EnqueueSubscriptionWorkItem(SUBSCRIBE_TOPICS, streamName, std::move(toAskFor));

@@ -44,6 +44,17 @@ TEST_F(Subscribe, FollowsATopicThroughItsLife) {
   EXPECT_EQ(NumAssigned(*consumer), 0u);
 }
 
+TEST_F(Subscribe, LatestSkipsNothingOfATopicThatWasAwaited) {
+  ASSERT_EQ(config.SetAutoOffsetReset("latest"), 0);
+  const Consumer consumer = Subscribed({"/s:u"});
+  for (int id : {0, 1}) {  // but what a partition has when it joins those he reads
+    streams.SetTopic(stream, "u", id + 1);
+    streams.Append({stream, "u", id}, {StreamMessage{.value = "v"}});
+    consumer->RefreshTopicSubscriptions();
+    EXPECT_EQ(Position(*consumer, {"/s", "u", id}), id);
+  }
+}
+
 TEST_F(Subscribe, FindsAStreamThatIsMadeAgain) {
   config.SetMetadataMaxAgeMillis(10);
   Append(0, 5);

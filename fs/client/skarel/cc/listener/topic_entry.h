@@ -47,6 +47,7 @@ struct ListenerTopicEntry {
 
   std::set<int> explicitFeeds = {};
   bool isLeaving = false;  // no longer subscribed, but its partitions are yet to be revoked
+  bool isAwaited = false;  // looked for in vain: once it is there, it starts with its first message
 
   // Of the topic that has this name now. Without a stream none is known.
   StreamRef stream = {};
