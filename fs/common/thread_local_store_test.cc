@@ -1,6 +1,7 @@
 #include "fs/common/thread_local_store.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -38,19 +39,27 @@ TEST(ThreadLocalStore, EachThreadHasItsOwnValue) {
   EXPECT_EQ(ThreadLocalStore<int>::getLocalStore(), nullptr);
 }
 
-// A host may close its files as late as at its exit.
-TEST(ThreadLocalStore, ServesUntilTheProcessHasEnded) {
+// A host may close its files as late as at its exit, or in the destructor of a thread's key.
+TEST(ThreadLocalStore, ServesUntilTheThreadHasEnded) {
   using Store = ThreadLocalStore<User>;
   auto runAndExit = [] {
-    atexit([] {
-      bool gone = Store::getLocalStore() == nullptr;
-      Store::createLocalStore()->uid = 8;
-      _exit(gone && Store::getLocalStore()->uid == 8 ? 0 : 1);
-    });
+    atexit([] { _exit(Store::getLocalStore()->uid == 7 ? 0 : 1); });
     Store::createLocalStore()->uid = 7;
     exit(2);
   };
   EXPECT_EXIT(runAndExit(), testing::ExitedWithCode(0), "");
+
+  Store::createLocalStore();
+  Store::deleteLocalStore();
+  User::destroyed = 0;
+  pthread_key_t later;  // than the store's own
+  ASSERT_EQ(pthread_key_create(&later, [](void*) { Store::createLocalStore(); }), 0);
+  std::thread([&] {
+    pthread_setspecific(later, &later);
+    Store::createLocalStore();
+  }).join();
+  pthread_key_delete(later);
+  EXPECT_EQ(User::destroyed, 2);
 }
 
 }  // namespace

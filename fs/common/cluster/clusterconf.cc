@@ -84,9 +84,8 @@ bool ClusterConfEntry::Parse(std::string_view line, size_t maxHosts, Options opt
     }
   }
   lacksAddresses_ = hasHosts && vec_.empty();
-  if (vec_.empty()) return false;
-  if (options == Options::kKeep) SetClusterConfParsingDone();
-  return true;
+  if (hasHosts && options == Options::kKeep) SetClusterConfParsingDone();
+  return !vec_.empty();
 }
 
 void ClusterConfEntry::AddHost(std::string_view word) {
@@ -131,8 +130,14 @@ const ClusterConfEntry* ClusterConfParser::GetNextEntry() {
 
 const char* ClusterConfParser::GetDefaultClusterName() {
   rewind();
-  const ClusterConfEntry* entry = GetNextEntry();
-  return entry != nullptr ? entry->GetClusterName().c_str() : nullptr;
+  std::string line;
+  while (conf_ != nullptr && GetNextClusterLine(*conf_, &line)) {
+    // No other takes the place of one whose hosts have no address just now.
+    if (entry_.Parse(line, ClusterConfEntry::kMaxHosts, options_) || entry_.lacksAddresses()) {
+      return entry_.GetClusterName().c_str();
+    }
+  }
+  return nullptr;
 }
 
 const ClusterConfEntry* ClusterConfParser::FindEntry(const char* clustername) {

@@ -101,6 +101,11 @@ TEST(ClusterConf, ReadsText) {
   EXPECT_EQ(Text(parser.FindEntry("c2")), "c2 =10.0.0.2:7222");
   EXPECT_EQ(ClusterConfParser(text.data(), 0).GetNextEntry(), nullptr);
   EXPECT_EQ(ClusterConfParser("/no/such/file").FindEntry("c1"), nullptr);
+
+  // No other cluster becomes the default one while its hosts have no address.
+  const std::string away = "c1 unresolved:1:2\nc2 10.0.0.2\n";
+  EXPECT_STREQ(ClusterConfParser(away.data(), static_cast<int>(away.size())).GetDefaultClusterName(),
+               "c1");
 }
 
 TEST(ClusterConf, SmallHelpers) {

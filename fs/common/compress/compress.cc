@@ -37,13 +37,9 @@ struct Scratch {
 };
 
 Scratch& MyScratch() {
-  using Mine = ThreadLocalStore<std::unique_ptr<Scratch>>;
-  std::unique_ptr<Scratch>* scratch = Mine::getLocalStore();
-  if (!scratch) {
-    scratch = Mine::createLocalStore();
-    *scratch = std::make_unique<Scratch>();
-  }
-  return **scratch;
+  auto& scratch = ThreadLocalStore<std::unique_ptr<Scratch>>::getOrCreateLocalStore();
+  if (!scratch) scratch = std::make_unique<Scratch>();
+  return *scratch;
 }
 
 // One way to compress, from one flat buffer to another.

@@ -6,6 +6,7 @@
 
 #include "fs/common/memory/iov.h"
 #include "fs/common/security/ossl_dynlib.h"
+#include "fs/common/thread_local_store.h"
 
 namespace kivo::fs {
 namespace {
@@ -14,23 +15,17 @@ enum Direction { kSeal, kOpen };
 
 // Making a cipher context and setting its key cost more than a short message does. So each thread
 // keeps a context for either direction, with the key of the last message: the next one often has
-// the same. These are plain data because a thread may still encrypt after its thread-local objects
-// are gone: what a process does at its exit comes last.
+// the same.
 struct KeptCipher {
-  EVP_CIPHER_CTX* context;
-  bool hasKey;
+  ~KeptCipher() {
+    if (context) EVP_CIPHER_CTX_free(context);
+  }
+
+  EVP_CIPHER_CTX* context = nullptr;
+  bool hasKey = false;
   std::array<uint8_t, kCryptoKeySize> key;
 };
-constinit thread_local KeptCipher t_ciphers[2] = {};
-
-struct CipherRelease {
-  ~CipherRelease() {
-    for (KeptCipher& kept : t_ciphers) {
-      if (kept.context) EVP_CIPHER_CTX_free(kept.context);
-      kept = {};
-    }
-  }
-};
+using KeptCiphers = ThreadLocalStore<std::array<KeptCipher, 2>>;
 
 // A null cipher or key leaves the one set before.
 bool Init(Direction direction, EVP_CIPHER_CTX* context, const EVP_CIPHER* cipher,
@@ -41,7 +36,6 @@ bool Init(Direction direction, EVP_CIPHER_CTX* context, const EVP_CIPHER* cipher
 
 // A new context for AES-256-GCM with our size of IV. Null without OpenSSL.
 EVP_CIPHER_CTX* NewContext(Direction direction) {
-  static thread_local CipherRelease atThreadEnd;
   std::shared_lock inUse(OsslDyn::inUse);
   EVP_CIPHER_CTX* context = EVP_CIPHER_CTX_new();
   if (!context) return nullptr;
@@ -55,7 +49,7 @@ EVP_CIPHER_CTX* NewContext(Direction direction) {
 
 // Starts a message on the thread's context.
 int Start(Direction direction, CryptoKey key, const uint8_t* iv, EVP_CIPHER_CTX** context) {
-  KeptCipher& kept = t_ciphers[direction];
+  KeptCipher& kept = KeptCiphers::getOrCreateLocalStore()[direction];
   if (!kept.context) kept.context = NewContext(direction);
   if (!kept.context) return handleErrorsCrypto("Cannot create SSL context", EIO);
   *context = kept.context;

@@ -206,8 +206,6 @@ TEST_F(TraceTest, ARemovedLogIsBegunAnew) {
   Start(GTraceMode::DEFAULT);
   KTRACE(Client, Fatal, "before");
   std::filesystem::remove(log_);
-  std::string longText(60, 'x');
-  for (int i = 0; i < 20000; i++) KTRACE(Client, Err, "%s", longText.c_str());
   KTRACE(Client, Fatal, "after");
   ASSERT_TRUE(std::filesystem::exists(log_));
   EXPECT_TRUE(Printed().back().ends_with(" after"));

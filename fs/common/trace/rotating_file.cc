@@ -63,14 +63,12 @@ bool RotatingFile::RotateIfFull() {
   fflush(file_.get());
   struct stat status;
   if (fstat(fileno(file_.get()), &status) != 0) return false;
-  if (status.st_size >> 20 < maxMiBPerFile_) return false;
-  // Somebody else may have renamed the file already, or removed it: then only begin the next one.
+  // Somebody else may have renamed the file, or removed it: then only begin the next one.
   struct stat current;
   bool moved =
       stat(path_.c_str(), &current) == 0 ? current.st_ino != status.st_ino : errno == ENOENT;
-  if (!moved) return Rotate();
-  OpenFile();
-  return false;
+  if (moved) OpenFile();
+  return !moved && status.st_size >> 20 >= maxMiBPerFile_ && Rotate();
 }
 
 bool RotatingFile::Rotate() {
@@ -85,6 +83,11 @@ bool RotatingFile::Rotate() {
 void RotatingFile::Write(std::string_view text) {
   fwrite(text.data(), 1, text.size(), stream());
   unchecked_ += text.size();
+}
+
+void RotatingFile::Flush() {
+  fflush(stream());
+  unchecked_ = kCheckEvery;  // who writes little must not go on for hours in a file that was moved
 }
 
 }  // namespace kivo::fs

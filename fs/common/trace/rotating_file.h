@@ -27,11 +27,12 @@ class KIVO_EXPORT RotatingFile {
   // Writes to a stream of the caller's from now on.
   void SetStream(FILE* stream);
 
-  // Begins a new file if this one is full. Returns whether it did.
+  // Begins a new file if this one is full, and returns whether it did. Follows others that began
+  // one.
   bool RotateIfFull();
 
   void Write(std::string_view text);
-  void Flush() { fflush(stream()); }
+  void Flush();
 
   uint32_t maxFiles() const { return maxFiles_; }
   uint32_t maxMiBPerFile() const { return maxMiBPerFile_; }

@@ -21,9 +21,7 @@ void SetUserOf(const CredentialsMsg& creds, uint32_t clientIp) {
 
 void SetThreadLocalUserInfo(uint32_t userID, std::span<const uint32_t> groups, uint32_t egid,
                             std::string_view impersonationMsg, uint32_t clientIp) {
-  KivClientThrdStore* store = thrdStore.getLocalStore();
-  if (!store) store = thrdStore.createLocalStore();
-  currentUserInfo& user = store->userInfo;
+  currentUserInfo& user = thrdStore.getOrCreateLocalStore().userInfo;
   if (user.userID != userID) user.userName.clear();
   user.userID = userID;
   user.egid = egid;
@@ -50,9 +48,7 @@ SavedIdentity SaveThreadLocalUserInfo() {
 
 void RestoreThreadLocalUserInfo(SavedIdentity saved) {
   if (!saved) return thrdStore.deleteLocalStore();
-  KivClientThrdStore* store = thrdStore.getLocalStore();
-  if (!store) store = thrdStore.createLocalStore();
-  store->userInfo = std::move(*saved);
+  thrdStore.getOrCreateLocalStore().userInfo = std::move(*saved);
 }
 
 ScopedIdentity::ScopedIdentity(uint32_t uid, uint32_t egid) : saved_(SaveThreadLocalUserInfo()) {
@@ -64,7 +60,7 @@ ScopedIdentity::ScopedIdentity(const currentUserInfo& user) {
   changed_ = !store || store->userInfo != user;
   if (!changed_) return;
   if (store) saved_ = std::move(store->userInfo);
-  (store ? store : thrdStore.createLocalStore())->userInfo = user;
+  thrdStore.getOrCreateLocalStore().userInfo = user;
 }
 
 ScopedIdentity::ScopedIdentity(const KivClient& client, const CredentialsMsg& creds)

@@ -6,6 +6,7 @@
 #include <cstdarg>
 #include <ctime>
 
+#include "fs/common/thread_local_store.h"
 #include "fs/common/trace/gtrace.h"
 #include "include/kivo/hb.h"
 
@@ -15,6 +16,11 @@ namespace {
 constexpr int kMostText = 4095;
 
 std::atomic<HBaseLogLevel> hbLogLevel = HBASE_LOG_LEVEL_INFO;
+
+// What hb_format_log_message gave a thread last. On the heap, since few threads ever ask.
+struct FormattedText {
+  std::unique_ptr<char[]> bytes{new (std::nothrow) char[kMostText + 1]};
+};
 
 GTraceSingleThread& Tracer() {
   (void)InitGT(nullptr, nullptr, 64);  // without its log file it writes to standard error
@@ -62,12 +68,11 @@ KIVO_EXPORT void hb_log_message(HBaseLogLevel level, int line, const char* file,
 }
 
 KIVO_EXPORT const char* hb_format_log_message(const char* format, ...) {
-  // Not in every thread's own storage: few ever come here.
-  thread_local const std::unique_ptr<char[]> text(new (std::nothrow) char[kMostText + 1]);
+  char* const text = ThreadLocalStore<FormattedText>::getOrCreateLocalStore().bytes.get();
   if (!text) return "format_log_message: Unable to allocate memory buffer";
   va_list args;
   va_start(args, format);
-  const int length = vsnprintf(text.get(), kMostText + 1, OrNil(format), args);
+  const int length = vsnprintf(text, kMostText + 1, OrNil(format), args);
   va_end(args);
   if (length < 0) text[0] = '\0';
   if (constexpr int kMarker = 10; length > kMostText) {
@@ -75,7 +80,7 @@ KIVO_EXPORT const char* hb_format_log_message(const char* format, ...) {
     snprintf(marker, sizeof marker, "...(%05d)", length - (kMostText + 1 - kMarker));
     memcpy(&text[kMostText - kMarker], marker, kMarker);
   }
-  return text.get();
+  return text;
 }
 
 KIVO_EXPORT HBaseLogLevel hb_log_get_level(void) { return hbLogLevel; }

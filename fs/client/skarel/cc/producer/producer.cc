@@ -9,6 +9,7 @@
 #include "fs/client/skarel/cc/producer/send_buffer.h"
 #include "fs/common/errors.h"
 #include "fs/common/skarel/topic_name.h"
+#include "fs/common/thread_local_store.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
@@ -79,8 +80,9 @@ bool IsFinal(int err) {
          err == EEXIST || err == EINVAL;
 }
 
-// Where the thread's last record went: most go there again, and need not look for it.
-thread_local TopicRef t_lastTopic;
+// Where the thread's last record went: most go there again, and need not look for it. A host may
+// send its last records as late as at its exit.
+using LastTopic = ThreadLocalStore<TopicRef>;
 
 void ExpirationDone(int32_t, ProducerRecordCommon* record, int, int64_t, void*) { delete record; }
 
@@ -213,8 +215,9 @@ int SkarelProducer::Flush() {
            err, record->key().size(), record->value().size(), bufferPool_.MaxPoolSz());
     return err;
   }
-  if (int err = LookupOrPopulateTopic(*record, &t_lastTopic)) return err;
-  ProducerTopicEntry* topic = t_lastTopic.get();
+  TopicRef& lastTopic = LastTopic::getOrCreateLocalStore();
+  if (int err = LookupOrPopulateTopic(*record, &lastTopic)) return err;
+  ProducerTopicEntry* topic = lastTopic.get();
   SkarelSendBuffer* buffer = ChoosePartition(*record, *topic);
   if (!buffer) {
     KTRACE(StreamsClient, Err, "Send: invalid partition id received.");

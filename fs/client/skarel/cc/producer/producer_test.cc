@@ -175,6 +175,22 @@ TEST_F(ProducerTest, RefusesBadRecordsAndKeepsNothingOfThem) {
   for (const TestRecord& record : records) EXPECT_EQ(record.answers, &record == &records.back());
 }
 
+TEST_F(ProducerTest, AThreadMaySendAsItEnds) {
+  Open();
+  const SkarelTopicFeed second("/s", "u", 0);
+  std::thread([&] {
+    struct AtThreadEnd {
+      std::function<void()> work;
+      ~AtThreadEnd() { work(); }
+    };
+    thread_local AtThreadEnd host;  // goes after all that the thread makes from now on
+    host.work = [&] { Send({}, &second); };
+    Send();
+  }).join();
+  ASSERT_EQ(producer->Flush(), 0);
+  EXPECT_EQ(std::tuple(records[0].err, records[1].err), std::tuple(0, 0));
+}
+
 TEST_F(ProducerTest, RecordsLeaveUnaskedAfterTheirTimeOrWhenThePoolRunsShort) {
   config.SetBufferMaxSize(0);
   Open();
