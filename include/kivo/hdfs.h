@@ -261,8 +261,8 @@ int hdfsGetIndexNameFromFids(hdfsFS fs, uint32_t Tc, uint32_t Ti, uint32_t Tu, u
 
 /* ---- The library and the cluster */
 
-/* How long one try of a request may take: 30 to 904 seconds. By default a request is tried again
- * without end, so a call to a server that hangs waits until that is back. With the setting
+/* How long three tries of a request may take: 30 to 904 seconds. By default a request is tried
+ * again without end, so a call to a server that hangs waits until that is back. With the setting
  * fs.kivo.hardmount false, calls fail after a few tries. */
 int hdfsSetRpcTimeout(int seconds);
 /* How many threads send what was written. Counts before the first connection. Returns the number
