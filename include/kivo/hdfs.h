@@ -267,9 +267,9 @@ int hdfsGetIndexNameFromFids(hdfsFS fs, uint32_t Tc, uint32_t Ti, uint32_t Tu, u
 /* ---- The library and the cluster */
 
 /* How long three tries of a request may take: 30 to 904 seconds; above that, errno stays as it was.
- * Set it after the first connection, which takes the site file's fs.kivo.rpc.timeout, or else 300.
- * By default a request is tried again without end, so a call to a server that hangs waits until it
- * is back. With the setting fs.kivo.hardmount false, calls fail after a few tries. */
+ * Without it 300, or the site file's fs.kivo.rpc.timeout, which the first connection takes. By
+ * default a request is tried again without end, so a call to a server that hangs waits until it is
+ * back. With the setting fs.kivo.hardmount false, calls fail after a few tries. */
 int hdfsSetRpcTimeout(int seconds);
 /* How many threads send what was written. Counts before the first connection. Returns the number
  * before. */

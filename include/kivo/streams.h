@@ -34,14 +34,14 @@
  * Settings, beside the two files that hdfs.h tells of, with their defaults:
  *
  *   client.id
- *   streams.rpc.timeout.ms                   300000    at least 30000; the first client's counts
+ *   streams.rpc.timeout.ms                   300000    30000 to 904000; the first client's counts
  *   fs.kivo.hardmount                        true      the first client's counts
  *   metadata.max.age.ms                      300000    until new partitions are noticed
  *
  *   streams.parallel.flushers.per.partition  true
  *   buffer.memory                            33554432  bytes of unanswered keys and values
  *   streams.buffer.max.time.ms               3000      that a message waits for others
- *   streams.producer.default.stream
+ *   streams.producer.default.stream                    kept, but topics are named in full
  *   message.max.bytes                        1048576   of a value
  *
  *   group.id                                           without one, commits stay in memory
@@ -52,7 +52,7 @@
  *   fetch.max.bytes                          52428800
  *   fetch.min.bytes                          1
  *   max.poll.records                                   a poll of C gives one message in any case
- *   streams.consumer.default.stream
+ *   streams.consumer.default.stream                    whose topics and groups are listed
  *   streams.negativeoffset.record.on.eof     false     offset -1001 tells a partition's end
  *
  * With "latest", a topic that did not exist when it was subscribed to is read from its first

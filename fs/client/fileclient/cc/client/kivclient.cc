@@ -193,7 +193,10 @@ int KivClient::Init(const OpenOptions& options) {
   // Unless the process has settings, which say how many threads.
   if (int err = g_WriteQueue.Init(16)) return err;
   isHostStatsLocal_ = IsHostStatsLocal();
-  if (options.params) setSeperateAuditPath_ = options.params->setSeperateAuditPath;
+  if (options.params) {
+    setSeperateAuditPath_ = options.params->setSeperateAuditPath;
+    asyncSubscriptionCallbackEnabled_ = options.params->asyncSubscriptionCallbackEnabled;
+  }
 
   const bool isRootGiven = options.rootCid != 0 || options.rootCidServer;
   if (isRootGiven && !options.isKvStoreClient) {

@@ -189,10 +189,12 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   // Whether nobody is to be given this client any more.
   bool IsMarkedForDisconnect() const;
 
-  // ---- For Java, whose latest open sets the two switches
-
+  // From the settings. Java's latest open sets both anew.
   std::atomic<bool> setSeperateAuditPath_ = false;
   std::atomic<bool> asyncSubscriptionCallbackEnabled_ = false;
+
+  // ---- For Java
+
   // Of the paths that Java is told. The first one that is not empty stays.
   std::string getAuthority() const;
   void OfferAuthority(const std::string& authority);

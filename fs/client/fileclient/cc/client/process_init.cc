@@ -5,10 +5,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <limits>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
@@ -46,6 +46,7 @@ constexpr int kMinShmemPages = 2560;
 constexpr int kPageSize = 8192;
 
 std::atomic<bool> g_isForkedChild = false;
+std::atomic<bool> g_isRpcTimeoutSet = false;
 
 int StartRpc(const CommonInitOptions& options) {
   const RpcStartOptions start{
@@ -107,8 +108,9 @@ template <class Number>
 bool FromEnvironment(const char* name, Number* number) {
   const char* text = getenv(name);
   if (!text) return false;
-  *number = 0;
-  std::from_chars(text, text + strlen(text), *number);
+  using Limits = std::numeric_limits<Number>;
+  const int64_t most = std::min<uint64_t>(Limits::max(), INT64_MAX);
+  *number = std::clamp<int64_t>(strtoll(text, nullptr, 10), Limits::min(), most);
   return true;
 }
 
@@ -146,6 +148,7 @@ int SetRpcTimeoutSec(int seconds) {
   }
   if (seconds > kMaxRpcTimeoutSec) return -1;
   RpcBinding::timeoutSeconds_ = (seconds - 2) / 3;  // of one of three tries
+  g_isRpcTimeoutSet = true;
   return 0;
 }
 
@@ -156,7 +159,7 @@ int common_init(const CommonInitOptions& options) {
   if (watched != 0) return watched;
   (void)InitGT(nullptr, nullptr, 64);  // says itself what went wrong; log lines then go nowhere
   TraceProtobufRuntime();
-  SetRpcTimeoutSec(kRpcTimeoutSec);
+  if (!g_isRpcTimeoutSet) SetRpcTimeoutSec(kRpcTimeoutSec);  // the host may have chosen before
   if (options.numRpcThreads != 0) {
     if (int err = StartRpc(options)) return err;
   }

@@ -55,9 +55,10 @@ TEST(ProcessInit, SettingsReachTheRpcLayer) {
   params.bindingInactiveThreshold = 1000;
   params.slowOpsThreshold = 7;
   params.ticketRefreshInterval = 0;
+  EXPECT_EQ(SetRpcTimeoutSec(90), 0);
   ASSERT_EQ(common_init({.numRpcThreads = 0}), 0);
   ASSERT_EQ(hadoop_common_init(params), 0);
-  EXPECT_EQ(RpcBinding::connectTimeoutMillis_, 99'000);
+  EXPECT_EQ(RpcBinding::connectTimeoutMillis_, 29'000);
   EXPECT_EQ(RpcBinding::inactiveThreshold100Millis_, 7500u);
   EXPECT_EQ(slowOpsTraceThreshold, 7);
   EXPECT_EQ(ClientSettings().connectTimeout, 500'000);

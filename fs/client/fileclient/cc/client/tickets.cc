@@ -149,7 +149,7 @@ int KivClient::PopulateServerTicketAndKey() {
 
 void KivClient::WatchTicket() {
   if (ShouldHonourToken() && !g_isNfs4Client) {
-    const uint64_t twoCycles = 2 * ClientSettings().ticketRefreshInterval;
+    const uint64_t twoCycles = uint64_t{2} * ClientSettings().ticketRefreshInterval;
     (void)CheckAndRenewTicket(twoCycles);  // logged; the next cycle tries again
   }
   if (*ticketPushes_ > 0) {

@@ -11,8 +11,8 @@
 
 namespace kivo::fs {
 
-MemoryLimits MemoryLimits::ForHeap(uint32_t heapMb) {
-  const uint64_t heap = uint64_t{heapMb} * 1024;
+MemoryLimits MemoryLimits::ForHeap(uint64_t heapMb) {
+  const uint64_t heap = heapMb * 1024;
   return {heap, heap * 110 / 100, heap * 130 / 100};
 }
 
@@ -26,7 +26,7 @@ int ReadMemoryLimits(MemoryLimits* limits) {
   if (const char* heap = getenv("NFS4_HEAPSIZE")) {
     const long megabytes = strtol(heap, nullptr, 10);
     if (megabytes <= 0) return EINVAL;
-    *limits = MemoryLimits::ForHeap(static_cast<uint32_t>(megabytes));
+    *limits = MemoryLimits::ForHeap(std::min(megabytes, 1L << 40));
   }
   if (const unsigned percentage = ClientSettings().highMemoryThresholdPercentageToDie) {
     VMInfo process;

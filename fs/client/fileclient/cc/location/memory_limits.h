@@ -11,7 +11,7 @@ struct MemoryLimits {
   uint64_t highMemThresholdKBToAlarm = 0;
   uint64_t highMemThresholdKBToDie = 0;
 
-  static MemoryLimits ForHeap(uint32_t heapMb);
+  static MemoryLimits ForHeap(uint64_t heapMb);
   // By a percentage of the host's memory, but never less than the process needs already.
   static MemoryLimits ForHost(unsigned percentage, uint64_t physMemMb, uint64_t processKb);
 

@@ -20,6 +20,9 @@ TEST(MemoryLimitsTest, FollowTheHeapOrTheHost) {
   setenv("NFS4_HEAPSIZE", "2048", 1);
   EXPECT_EQ(ReadMemoryLimits(&limits), 0);
   EXPECT_EQ(limits, MemoryLimits::ForHeap(2048));
+  setenv("NFS4_HEAPSIZE", "4294967297", 1);
+  EXPECT_EQ(ReadMemoryLimits(&limits), 0);
+  EXPECT_EQ(limits, MemoryLimits::ForHeap(4294967297));
   setenv("NFS4_HEAPSIZE", "abc", 1);
   EXPECT_EQ(ReadMemoryLimits(&limits), EINVAL);
 }

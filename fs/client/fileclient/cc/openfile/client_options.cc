@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <limits>
 #include <span>
 #include <variant>
 
@@ -32,10 +33,12 @@ struct Switch {  // "true" and "false" in any case; another text changes nothing
 };
 template <class Number>
 struct Range {  // a number outside changes nothing, one above `cap` counts as that
+  using Limits = std::numeric_limits<Number>;
+
   Number Params::* member;
-  int64_t min = LLONG_MIN;
+  int64_t min = Limits::min();
   int64_t max = LLONG_MAX;
-  int64_t cap = LLONG_MAX;
+  int64_t cap = std::min<uint64_t>(Limits::max(), LLONG_MAX);
   bool Params::* fixed = nullptr;  // if set, the key no longer counts
   const char* capping = nullptr;   // tells the user about the cap
 };
@@ -59,7 +62,7 @@ const Row kRows[] = {
     {"fs.kivo.shmpool.size", Int{&Params::memPoolSize, 1}},
     {"fs.kivo.connect.timeout", Int{&Params::connectTimeout, 1}},
     {"fs.kivo.rpc.timeout",
-     Int{&Params::rpcTimeoutSec, 30, LLONG_MAX, LLONG_MAX, &Params::rpcTimeoutOverridden}},
+     Int{.member = &Params::rpcTimeoutSec, .min = 30, .fixed = &Params::rpcTimeoutOverridden}},
     {"fs.kivo.trace", Text{&Params::allTrace}},
     {"fs.kivo.rpc.server.select.func", Int{&Params::rpcServerSelectFuncType, 0, 2}},
     {"fs.kivo.io.remoteonly", Switch{&Params::disableLocalIO, Switch::kOnOnly}},
@@ -107,7 +110,6 @@ const Row kRows[] = {
     {"fs.kivo.async.rw.slab.max.bufs",
      Range<uint16_t>{.member = &Params::maxRWClientSlabBufs,
                      .min = 1,
-                     .cap = 65535,
                      .capping = "Capping max slots async client slabs for rw to %d\n"}},
 };
 

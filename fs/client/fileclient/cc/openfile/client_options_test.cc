@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -46,7 +47,8 @@ TEST_F(ClientOptions, FollowTheSiteFileWhereItMakesSense) {
             "fs.kivo.java.ra.threads.per.stream=20", "fs.kivo.write.flush.inline",
             "fs.kivo.write.idleflush.timeout=0", "fs.kivo.rpc.server.select.func=3",
             "fs.kivo.high.memory.threshold.percent.to.die", "fs.kivo.working.dir=/there",
-            "fs.kivo.stale.client.cleanup.interval=60", "fs.kivo.async.rw.slab.max.bufs=70000"});
+            "fs.kivo.stale.client.cleanup.interval=60", "fs.kivo.async.rw.slab.max.bufs=70000",
+            "db.kivo.tabletmap.ttl.millis=2592000000", "fs.kivo.db.async.work.threads=-1"});
   EXPECT_EQ(params.numWriters, 7);
   EXPECT_FALSE(params.hardMount);
   EXPECT_EQ(params.rpcTimeoutSec, 45);
@@ -59,6 +61,8 @@ TEST_F(ClientOptions, FollowTheSiteFileWhereItMakesSense) {
   EXPECT_EQ(params.rpcServerSelectFuncType, 0);
   EXPECT_EQ(params.highMemoryThresholdPercentageToDie, 20u);
   EXPECT_EQ(params.maxRWClientSlabBufs, 65535);
+  EXPECT_EQ(params.dbTabletMapTTLMillis, INT_MAX);
+  EXPECT_EQ(params.dbAsyncWorkThreads, 2u);
   EXPECT_EQ(interface_.workingDir, "/there");
   EXPECT_EQ(interface_.staleClientCleanInt, 60);
 }

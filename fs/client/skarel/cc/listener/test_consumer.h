@@ -5,6 +5,7 @@
 #include <set>
 
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/openfile/client_options.h"
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
 #include "fs/client/skarel/cc/listener/result_set.h"
 #include "fs/client/skarel/cc/test_stream.h"
@@ -105,10 +106,8 @@ class ConsumerTest : public StreamTest {
     });
   }
   Texts TakeEvents() { return std::exchange(events, {}); }
-  static void UseAsyncCallbacks() {
-    ASSERT_EQ(SkarelClient::SetClientOptions(300'000, true), 0);
-    SkarelClient::GetDefaultKivClient()->asyncSubscriptionCallbackEnabled_ = true;
-  }
+  // Before the first consumer.
+  static void UseAsyncCallbacks() { clientInitParams.asyncSubscriptionCallbackEnabled = true; }
 
   standin::Partition At(int id) const { return {stream, "t", id}; }
   int64_t Append(int id, int count, size_t size = 1) {
