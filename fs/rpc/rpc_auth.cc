@@ -70,6 +70,10 @@ int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
                        std::string* header) {
   if (int err = OfferNextSessionKey(header)) return err;
   if (wa.isReply_) return ChooseReplyKey(*wa.context, with);
+  if (anon_ && !sessionKey_.empty()) {  // a client, who opened the session with a ticket of his own
+    with->key = AsKey(sessionKey_);
+    return 0;
+  }
 
   // A renewed ticket may be there by now.
   auto usable = [this] {

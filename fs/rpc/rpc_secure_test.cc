@@ -108,6 +108,18 @@ TEST_F(SecureRpc, ConnectionsOfOnePeerShareTheirKey) {
   for (int i = 0; i < 100; i++) ASSERT_EQ(Ask(server), 0);
 }
 
+TEST_F(SecureRpc, AServerMayCallItsClient) {
+  RpcBinding* server = BindingTo(StartModule(1), {0x7f000001}, kCluster);
+  RpcThr::ExportProgram(new RpcProgram(600), 1);
+  std::jthread serve([] {
+    auto [client, call] = RpcThr::FetchNewCall(1);
+    AuthenticationReq request, reply;
+    EXPECT_EQ(RpcThr::SendRequest(client, kId, kEcho, &request, &reply), 0);
+    client->RejectCall(call);
+  });
+  EXPECT_EQ(RpcThr::SendRequest(server, 600, 1, &request_, &reply_), ENOSYS);
+}
+
 TEST_F(SecureRpc, SessionKeysChange) {
   RpcPeer::sessionKeySeconds_ = 0;  // with every frame
   RpcBinding* server = BindingTo(StartModule(1), {0x7f000001}, kCluster);
