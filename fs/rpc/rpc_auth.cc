@@ -87,8 +87,10 @@ int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
     with->key = ticketAndKeyToUse_->userkey();
     with->ticket = ticketAndKeyToUse_->encryptedticket();
     if (!sessionKey_.empty()) {
+      // The server moves on to a new key once it has seen a frame with it. Until then it only knows
+      // the one before, and takes that afterwards, too.
       RpcHeader shown;
-      shown.mutable_sessionkey()->set_key(sessionKey_);
+      shown.mutable_sessionkey()->set_key(prevSessionKey_.empty() ? sessionKey_ : prevSessionKey_);
       shown.AppendPartialToString(header);
     }
   } else {

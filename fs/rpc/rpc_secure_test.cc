@@ -102,10 +102,13 @@ TEST_F(SecureRpc, AProcessMayActForOthersTowardsItself) {
   EXPECT_EQ(RpcThr::SendRequest(self, 600, 1, &request_, &reply_), ENOSYS);
 }
 
+// Also when it has changed before their first call.
 TEST_F(SecureRpc, ConnectionsOfOnePeerShareTheirKey) {
+  RpcPeer::sessionKeySeconds_ = 0;
   // Addresses that do not count as the host itself: the server knows its client by them.
   RpcBinding* server = BindingTo(StartModule(1), {0x7f010001, 0x7f010002, 0x7f010003}, kCluster);
-  for (int i = 0; i < 100; i++) ASSERT_EQ(Ask(server), 0);
+  for (int i = 0; i < 100; i++)
+    ASSERT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_), 0) << i;
 }
 
 TEST_F(SecureRpc, AServerMayCallItsClient) {
