@@ -116,8 +116,12 @@ int RpcPeer::ChooseReplyKey(const RpcCallContext& call, FrameKey* with) const {
 // ---- Changing the session key
 
 int RpcPeer::OfferNextSessionKey(std::string* header) {
-  if (!sessionKeyServer_ || connectState_ != Connected || Clock::now() < keyRenewal_) return 0;
-  if (ticketObtained_ && Security::IsTicketExpired(*ticketObtained_)) return ETIME;
+  if (connectState_ != Connected || Clock::now() < keyRenewal_) return 0;
+  // A peer that makes the keys could keep its session for ever. It has the lifetime of one key to
+  // show a renewed ticket.
+  const uint32_t leeway = sessionKeyServer_ ? 0 : sessionKeySeconds_.load();
+  if (ticketObtained_ && Security::IsTicketExpired(*ticketObtained_, leeway)) return ETIME;
+  if (!sessionKeyServer_) return 0;
   if (nextSessionKey_.empty()) {
     Key key;
     if (int err = Security::GenerateRandomKey(&key)) return err;

@@ -289,6 +289,21 @@ TEST_F(SecureRpc, OnlyWhoIsHereMayEndTheProcess) {
   EXPECT_EQ(reply.status(), EINVAL);
 }
 
+// Also of the client that makes its keys.
+TEST_F(SecureRpc, ASessionEndsAfterItsTicket) {
+  RpcPeer::sessionKeySeconds_ = 0;
+  const TicketAndKey ticket = standin::MakeTicket(serverKey_, 1000, 2);
+  standin::FrameClient clients[] = {{port_, ticket}, {port_, ticket}};
+  ASSERT_EQ(clients[0].Authenticate(), 0);
+  ASSERT_EQ(clients[1].Authenticate(~0ull), 0);
+  for (standin::FrameClient& client : clients) {
+    int err;
+    while ((err = client.Call(kId, kEcho, request_, &reply_)) == 0)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(err, ECONNRESET);
+  }
+}
+
 // Whatever a client with a good ticket says, and whenever it leaves, the others are served.
 TEST_F(SecureRpc, StrangeClients) {
   constexpr std::pair<int, int> kProcedures[] = {{kId, kEcho},

@@ -96,9 +96,10 @@ void RpcConnection::Xmit(RpcWorkArea* wa) {
     if (err == ETIME) {
       RPC_TRACE(1, "Closing the binding %s as ticket obtained for user %d got expired",
                 peer_->GetPeerSockAddr().c_str(), peer_->ticketObtained_->usercreds().uid());
+      peer_->CloseAllConnections(err);
     }
     // Without a valid ticket nothing else can leave here either.
-    if (err == kErrNoTicket || err == EKEYEXPIRED || err == ETIME) CloseConnection(err);
+    if (err == kErrNoTicket || err == EKEYEXPIRED) CloseConnection(err);
     return;
   }
   module_.server().ipStats_[peer_->statIdx_].out++;
