@@ -102,11 +102,13 @@ void RpcConnection::Xmit(RpcWorkArea* wa) {
     if (err == kErrNoTicket || err == EKEYEXPIRED) CloseConnection(err);
     return;
   }
-  module_.server().ipStats_[peer_->statIdx_].out++;
   wa->state_ = RpcWorkArea::Xmitting;
   wa->sentAt_ = out_.added();
   sending_.push_back(wa);
-  if (!wa->isReply_) peer_->calls_.Add(wa);
+  if (!wa->isReply_) {
+    module_.server().ipStats_[peer_->statIdx_].out++;
+    peer_->calls_.Add(wa);
+  }
   sentRequest_ = true;
 }
 
