@@ -47,7 +47,7 @@ typedef struct hdfsFile_internal* hdfsFile;
 /* A cluster by its name, "default" for the first of the clusters file; or, with a port, by one of
  * its hosts. All connections to a cluster share what the library knows of it. */
 hdfsFS hdfsConnect(const char* host, tPort port);
-/* In the name of another user, if this process may act for him. */
+/* In the name of another user, if this process may act for others; else in its own. */
 hdfsFS hdfsConnectAsUser(const char* host, tPort port, const char* user);
 hdfsFS hdfsConnectAsUid(const char* host, tPort port, uint32_t uid);
 /* A connection that shares nothing. */
@@ -77,11 +77,11 @@ void hdfsFreeBuilder(struct hdfsBuilder* bld);
 /* ---- Files */
 
 /* Flags: O_RDONLY; O_WRONLY or O_RDWR, which make the file or empty it; with O_APPEND what it holds
- * stays, and writes go on at its end. The chunk size is 0 or a multiple of 64 KiB; the other two
- * numbers are accepted, and change nothing. */
+ * stays, and writes go on at its end. No other flag counts, not even O_EXCL. The chunk size is 0 or
+ * a multiple of 64 KiB; the other two numbers are accepted, and change nothing. */
 hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                       tSize blocksize);
-/* Also tells the size of the container that holds the file's name. */
+/* Also tells who writes the size of the container that holds the file's name, its low 32 bits. */
 hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                        tSize blocksize, tSize* nameSizeInBytes);
 /* The file is closed in any case. -1: not all that was written has reached the cluster. */
@@ -152,7 +152,7 @@ void hadoopRzBufferFree(hdfsFile file, struct hadoopRzBuffer* buffer);
 
 /* With those above it that are missing. One that is there already will do. */
 int hdfsCreateDirectory(hdfsFS fs, const char* path);
-/* Also tells the size of the container that holds the directory's name. */
+/* Also tells the size of the container that holds the directory's name, its low 32 bits. */
 int hdfsCreateDirectory2(hdfsFS fs, const char* path, tSize* nameSizeInBytes);
 /* A directory that is not empty goes only with `recursive`. */
 int hdfsDelete(hdfsFS fs, const char* path, int recursive);
@@ -160,7 +160,8 @@ int hdfsDelete(hdfsFS fs, const char* path, int recursive);
 int hdfsRename(hdfsFS fs, const char* oldPath, const char* newPath);
 /* 0 if there is such a path. */
 int hdfsExists(hdfsFS fs, const char* path);
-/* The same, asked of the servers and not of this process's memory. */
+/* The same, asked of the servers and not of this process's memory. It follows no path into another
+ * cluster: errno is 136 then. */
 int hdfsExists2(hdfsFS fs, const char* path);
 
 /* Where relative paths begin, for the whole process. A buffer that is too short is filled without
@@ -199,14 +200,15 @@ hdfsFileInfo* hdfsListDirectory(hdfsFS fs, const char* path, int* numEntries);
 hdfsFileInfo* hdfsGetPathInfo(hdfsFS fs, const char* path);
 void hdfsFreeFileInfo(hdfsFileInfo* hdfsInfo, int numEntries);
 
-/* The hosts that hold a part of a file: a list for each chunk, all lists ended by NULL. */
+/* The hosts that hold a part of a file: a list for each chunk, all lists ended by NULL. EINVAL when
+ * the file ends before it, as an empty one always does. */
 char*** hdfsGetHosts(hdfsFS fs, const char* path, tOffset start, tOffset length);
 void hdfsFreeHosts(char*** blockHosts);
 
 tOffset hdfsGetDefaultBlockSize(hdfsFS fs);
 /* The size for a file that would be made there. */
 tOffset hdfsGetDefaultBlockSizeAtPath(hdfsFS fs, const char* path);
-/* Of the cluster, in bytes. */
+/* Of the cluster, in bytes. When it does not tell, -1 leaves errno as it was. */
 tOffset hdfsGetCapacity(hdfsFS fs);
 tOffset hdfsGetUsed(hdfsFS fs);
 
@@ -261,15 +263,16 @@ int hdfsGetIndexNameFromFids(hdfsFS fs, uint32_t Tc, uint32_t Ti, uint32_t Tu, u
 
 /* ---- The library and the cluster */
 
-/* How long one try of a request may take: 30 to 904 seconds. By default a request is tried again
- * without end, so a call to a server that hangs waits until that is back. With the setting
- * fs.kivo.hardmount false, calls fail after a few tries. */
+/* How long three tries of a request may take: 30 to 904 seconds; above that, errno stays as it was.
+ * Set it after the first connection, which takes the site file's fs.kivo.rpc.timeout, or else 300.
+ * By default a request is tried again without end, so a call to a server that hangs waits until it
+ * is back. With the setting fs.kivo.hardmount false, calls fail after a few tries. */
 int hdfsSetRpcTimeout(int seconds);
 /* How many threads send what was written. Counts before the first connection. Returns the number
  * before. */
 int hdfsSetThreads(int threads);
 
-/* The size of the container that holds the name, 0 when it cannot be told. */
+/* The size of the container that holds the name, its low 32 bits; 0 when it cannot be told. */
 tSize hdfsGetNameContainerSizeBytes(hdfsFS fs, const char* path);
 /* To be freed by the caller. */
 char* hdfsGetVolumeName(hdfsFS fs, uint32_t volid);

@@ -255,9 +255,9 @@ int pathwalk(hdfsFS fs, const char* name, int resolve_symlink, pathwalk_resp_t* 
 int getattrpath_ll(hdfsFS fs, const char* path, FuseFid* fid, FuseFileAttr* attr);
 
 /* Entries after the cookie `offset`, 0 for the first, "." and ".." among them. `buf` has room for
- * *numEntries records ReadDirEntry, and *numEntries becomes how many there are: at least one unless
- * the directory has ended. `bufsize` limits the server's reply. Always null; *perr is the result.
- */
+ * *numEntries records ReadDirEntry, 0 standing for 16384, and *numEntries becomes how many there
+ * are: at least one unless the directory has ended. `bufsize` limits the server's reply. Always
+ * null; *perr is the result. */
 hdfsFileInfo* readdir_ll(hdfsFS fs, FuseFid* dFid, bool showVols, bool needSlashKivo,
                          bool showHidden, int* numEntries, int* perr, uint64_t offset,
                          bool needsChildAttrs, char* buf, uint32_t bufsize, readdir_resp_t* resp);

@@ -296,7 +296,7 @@ int32_t pelq_scanner_set_filter(pelq_scanner_t scanner, const byte_t* filter, in
 int32_t pelq_scanner_set_num_versions(pelq_scanner_t scanner, uint32_t num_versions);
 int32_t pelq_scanner_set_timestamp(pelq_scanner_t scanner, int64_t ts);
 int32_t pelq_scanner_set_timerange(pelq_scanner_t scanner, int64_t min_ts, int64_t max_ts);
-/* Of one step, which never brings more than 100. */
+/* Of one step, which never brings more than 100; 0 stands for these. */
 int32_t pelq_scanner_set_num_max_rows(pelq_scanner_t scanner, uint32_t max_rows);
 
 /* One step at a time. One that its own callback asks for begins when that has returned. */

@@ -50,8 +50,9 @@ int32_t pelq_repl_set_cmprs(pelq_repl_desc_t desc, hb_compression_type_t compres
 /* For the automatic set-up, which takes only one of the two. */
 int32_t pelq_repl_set_mmaster(pelq_repl_desc_t desc, bool multimaster);
 int32_t pelq_repl_desc_set_use_existing_replica(pelq_repl_desc_t desc, bool use_existing);
-/* "family" or "family:qualifier", up to col_size or a zero byte; it is copied. Without any, all
- * columns are replicated. Adding an empty text says so for good, also to an edit. */
+/* "family" or "family:qualifier", up to col_size or a zero byte; it is copied. Of a family and its
+ * columns, what was added last counts. Without any, all columns are replicated. Adding an empty
+ * text says so for good, also to an edit. */
 int32_t pelq_repl_add_col(pelq_repl_desc_t desc, const char* col, size_t col_size);
 int32_t pelq_repl_remove_col(pelq_repl_desc_t desc, const char* col, size_t col_size);
 int32_t pelq_repl_clear_col(pelq_repl_desc_t desc);

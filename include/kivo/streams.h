@@ -241,7 +241,7 @@ int32_t streams_consumer_commit_all_async(streams_consumer_t consumer, streams_c
 int32_t streams_consumer_committed(streams_consumer_t consumer, streams_topic_partition_t tp,
                                    int64_t* offset);
 
-/* ENOENT for a partition that the consumer does not have. */
+/* ENOENT for a partition that the consumer does not have. A seek also ends its pause. */
 int32_t streams_consumer_position(streams_consumer_t consumer, streams_topic_partition_t tp,
                                   int64_t* offset);
 int32_t streams_consumer_seek(streams_consumer_t consumer, streams_topic_partition_t partition,

@@ -5,6 +5,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -25,7 +26,9 @@ static void Connect(void) {
 
   struct hdfsBuilder* builder = hdfsNewBuilder();
   hdfsBuilderSetForceNewInstance(builder);
-  hdfsBuilderSetNameNode(builder, "default");
+  char name[] = "default";
+  hdfsBuilderSetNameNode(builder, name);
+  *name = 0; /* it has been copied */
   hdfsBuilderSetNameNodePort(builder, 0);
   hdfsBuilderSetUserName(builder, "nobody");
   hdfsBuilderSetKerbTicketCachePath(builder, "/nowhere");
@@ -142,7 +145,7 @@ static void Information(hdfsFS fs) {
   hdfsFreeFileInfo(list, count);
   CHECK(hdfsListDirectory(fs, "/missing", &count) == NULL && errno == ENOENT && count == 0);
 
-  CHECK(hdfsChmod(fs, "/info/b", 0640) == 0);
+  CHECK(hdfsChmod(fs, "/info/b", (short)(S_IFREG | 0640)) == 0);
   const char* owner = geteuid() == 0 ? "daemon" : Mine("%s"); /* only root can use another's */
   CHECK(hdfsChown(fs, "/info/b", owner, NULL) == 0);
   CHECK(hdfsChown2(fs, "/info/b", -1, 0) == 0);
@@ -191,6 +194,7 @@ static void Information(hdfsFS fs) {
   REFUSED(hdfsGetXattr(fs, "/info/b", "user.color", value, 3), ERANGE);
   CHECK(hdfsGetXattr(fs, "/info/b", "user.color", value, 4) == 4 && !strcmp(value, "blue"));
   REFUSED(hdfsSetXattr(fs, "/info/b", "color", 5, "blue", 4), EINVAL);
+  REFUSED(hdfsSetXattr(fs, "/info/b", "user.color", sizeof "user.color", "blue", 4), EINVAL);
   REFUSED(hdfsSetXattr(fs, "/info/b", "user.color", 10, "blue", -4), EINVAL);
   REFUSED(hdfsGetXattr(fs, "/info/b", NULL, NULL, 0), EINVAL);
 }

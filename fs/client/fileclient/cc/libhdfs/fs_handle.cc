@@ -11,7 +11,7 @@
 
 struct hdfsBuilder {
   bool forceNewInstance = false;
-  const char* nn = nullptr;
+  std::string nn;
   tPort port = 0;
 };
 
@@ -125,14 +125,16 @@ KIVO_EXPORT int hdfsSetTicketAndKeyFile(const char* filename) {
 
 KIVO_EXPORT hdfsBuilder* hdfsNewBuilder() { return new hdfsBuilder; }
 KIVO_EXPORT void hdfsBuilderSetForceNewInstance(hdfsBuilder* bld) { bld->forceNewInstance = true; }
-KIVO_EXPORT void hdfsBuilderSetNameNode(hdfsBuilder* bld, const char* nn) { bld->nn = nn; }
+KIVO_EXPORT void hdfsBuilderSetNameNode(hdfsBuilder* bld, const char* nn) {
+  bld->nn = nn ? nn : "";
+}
 KIVO_EXPORT void hdfsBuilderSetNameNodePort(hdfsBuilder* bld, tPort port) { bld->port = port; }
 KIVO_EXPORT void hdfsBuilderSetUserName(hdfsBuilder*, const char*) {}
 KIVO_EXPORT void hdfsBuilderSetKerbTicketCachePath(hdfsBuilder*, const char*) {}
 KIVO_EXPORT int hdfsBuilderConfSetStr(hdfsBuilder*, const char*, const char*) { return 0; }
 
 KIVO_EXPORT hdfsFS hdfsBuilderConnect(hdfsBuilder* bld) {
-  return GetFileSystem(bld->nn, bld->port, nullptr, kNoUid, bld->forceNewInstance);
+  return GetFileSystem(bld->nn.c_str(), bld->port, nullptr, kNoUid, bld->forceNewInstance);
 }
 
 KIVO_EXPORT void hdfsFreeBuilder(hdfsBuilder* bld) { delete bld; }

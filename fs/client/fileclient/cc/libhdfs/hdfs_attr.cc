@@ -84,7 +84,7 @@ KIVO_EXPORT int hdfsChmod(hdfsFS fs, const char* path, short mode) {
   if (!call) return -1;
   if (mode == -1) return Refuse("Invalid mode");
   KivClntFileAttr change;
-  change.mode = mode;
+  change.mode = mode & 07777;  // that of a stat also says what kind of file it is
   change.mask = ModeBit;
   return Report(setattr(*call.client, call.path, change));
 }
@@ -109,6 +109,7 @@ KIVO_EXPORT int hdfsSetXattr(hdfsFS fs, const char* path, const char* name, int 
     return Refuse("NULL name or value or value length");
   }
   const std::string_view changed(name, nameLen);
+  if (changed.find('\0') != changed.npos) return Refuse("zero byte in name");  // no call reads it
   return OnXattr(call, changed, [&](const Located& file) {
     return file.client->SetXAttr(file.fid, changed, std::string_view(value, valueLen));
   });

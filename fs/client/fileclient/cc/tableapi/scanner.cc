@@ -70,7 +70,7 @@ bool KivoDBScanHandle::Fetch() {
   hasAsked_ = true;
   retRows_ = 0;
   if (std::exchange(scanErr_, 0) != 0) scanner_->setFetchererr(0);
-  if (lostRows_ != 0 || kivoScan.maxRows == 0) return true;
+  if (lostRows_ != 0) return true;
 
   scanErr_ = Guarded([&] {
     kivoResults_.resize(std::min(kivoScan.maxRows, kMostRowsOfAStep));
@@ -291,7 +291,9 @@ KIVO_EXPORT int32_t pelq_scanner_set_timerange(pelq_scanner_t scanner, int64_t m
 }
 
 KIVO_EXPORT int32_t pelq_scanner_set_num_max_rows(pelq_scanner_t scanner, uint32_t rows) {
-  return Describe(scanner, {}, [&](KivoCScan& scan) { scan.maxRows = rows; });
+  // A step without rows would read as the end.
+  return Describe(scanner, {},
+                  [&](KivoCScan& scan) { scan.maxRows = rows != 0 ? rows : kMostRowsOfAStep; });
 }
 
 KIVO_EXPORT int32_t hb_scanner_set_num_max_rows(hb_scanner_t scanner, size_t rows) {

@@ -447,6 +447,7 @@ TEST_F(ApiTest, AScanGoesOnAfterAFailedFetchAndSkipsAhead) {
                    reply.mutable_rows(1)->mutable_values(0)->set_id(9);
                  }));
   scanner = NewScanner(client, "/t");
+  hb_scanner_set_num_max_rows(scanner, 0);  // as many as there are room for
   EXPECT_EQ(step(), "0a");
   EXPECT_EQ(step(), "12");
   EXPECT_EQ(step(), "12");
