@@ -36,7 +36,6 @@ TEST(HeaderNumbers, AreThoseOfRpcHeader) {
     written.Add(RpcHeader::kFlagsFieldNumber, 0x40);
     EXPECT_EQ(std::string(written.bytes().begin(), written.bytes().end()),
               header.SerializeAsString());
-
   }
 }
 
@@ -56,7 +55,8 @@ TEST(HeaderReader, ReadsAllHeadersOfAConnection) {
     header.set_callid(value);
     header.set_request(value & 1);
     expectRead();
-    header.add_ipaddr(0x7f000001);  // the rest changes with the numbers, and stays while they change
+    header.add_ipaddr(
+        0x7f000001);  // the rest changes with the numbers, and stays while they change
     header.mutable_sessionkey()->set_key("key");
     expectRead();
     header.set_callid(7);

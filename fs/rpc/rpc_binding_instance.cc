@@ -57,8 +57,7 @@ void RpcBindingInstance::PostToAll(std::function<void(RpcBindingInstance*)> step
 }
 
 RpcBindingInstance::RpcBindingInstance(RpcServer* server)
-    : server_(*server),
-      queue_(GlobalDispatch::GetRPCQid(server->moduleIdx_)) {
+    : server_(*server), queue_(GlobalDispatch::GetRPCQid(server->moduleIdx_)) {
   timeval now;
   gettimeofday(&now, nullptr);
   lastEpoch_ = now.tv_sec * 100 + now.tv_usec;  // other ones than this process had before

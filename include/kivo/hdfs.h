@@ -17,7 +17,8 @@
  * relative path begins in the working directory.
  *
  * A process that has connected and then forks keeps its connections; its child has none, and calls
- * there fail with ENOTCONN. So fork first, or have the child execute another program.
+ * there fail with ENOTCONN. So fork first, or have the child execute another program. From the
+ * first connection on the process ignores SIGPIPE, unless it has a handler.
  */
 #ifndef KIVO_HDFS_H
 #define KIVO_HDFS_H
@@ -77,8 +78,9 @@ void hdfsFreeBuilder(struct hdfsBuilder* bld);
 /* ---- Files */
 
 /* Flags: O_RDONLY; O_WRONLY or O_RDWR, which make the file or empty it; with O_APPEND what it holds
- * stays, and writes go on at its end. No other flag counts, not even O_EXCL. The chunk size is 0 or
- * a multiple of 64 KiB; the other two numbers are accepted, and change nothing. */
+ * stays, and writes go on at its end. No other flag counts, not even O_EXCL. A new file's mode is
+ * 0777 less the site file's dfs.umaskmode, whatever the process's umask. The chunk size is 0 or a
+ * multiple of 64 KiB; the other two numbers are accepted, and change nothing. */
 hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                       tSize blocksize);
 /* Also tells who writes the size of the container that holds the file's name, its low 32 bits. */
@@ -92,6 +94,7 @@ tOffset hdfsTell(hdfsFS fs, hdfsFile file);
 
 /* How many bytes there were: fewer than asked for only at the end of the file, 0 behind it. */
 tSize hdfsRead(hdfsFS fs, hdfsFile file, void* buffer, tSize length);
+/* Gives `length`, or -1. Only a flush or the close tells whether the cluster has the bytes. */
 tSize hdfsWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length);
 /* At a position of their own; the file's stays where it is. */
 tSize hdfsPread(hdfsFS fs, hdfsFile file, tOffset position, void* buffer, tSize length);

@@ -224,7 +224,8 @@ int32_t streams_consumer_record_destroy(streams_consumer_record_t cr);
 
 /* ---- Commits and positions. A cursor is the offset of the next message to read. */
 
-/* ECANCELED when another member has committed the partition since he took it over. */
+/* ECANCELED when another member has committed the partition since he took it over. Of one that the
+ * consumer does not have, nothing is stored, and no error told. */
 int32_t streams_consumer_commit_sync(streams_consumer_t consumer,
                                      const streams_topic_partition_t* tps, const int64_t* cursors,
                                      uint32_t tps_size);

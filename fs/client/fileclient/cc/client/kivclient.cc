@@ -159,6 +159,11 @@ void KivClient::OfferAuthority(const std::string& authority) {
   if (authority_.empty()) authority_ = authority;
 }
 
+void KivClient::KeepZkConnectString(const std::string& told) {
+  std::lock_guard lock(textsMutex_);
+  zkConnectString_ = told;
+}
+
 std::string KivClient::getZkConnectString(bool cached) {
   constexpr uint32_t kSeconds = 1800;
   const uint32_t now = NowSecs();

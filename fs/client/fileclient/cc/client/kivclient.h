@@ -199,6 +199,7 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   // Where the cluster's ZooKeeper is. With `cached` an answer of the last half hour will do, and
   // any when no other is to be had. Empty when there never was one.
   std::string getZkConnectString(bool cached);
+  void KeepZkConnectString(const std::string& told);
 
   // ==== What the client owns. Never null.
 

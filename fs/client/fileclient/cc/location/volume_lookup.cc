@@ -107,6 +107,7 @@ Task<int> CidCache::LookUpVolume(Op& op, const std::string& volname,
     KTRACE(Cidcache, Info, "Setting client class, flags are %d", flags);
     client_.class_ = flags;
   }
+  if (!response.zkconnectstring().empty()) client_.KeepZkConnectString(response.zkconnectstring());
   if (response.has_clienttopo()) {
     KTRACE(Cidcache, Debug, "Setting myTopology to %s ", response.clienttopo().c_str());
     std::lock_guard lock(placeMutex_);

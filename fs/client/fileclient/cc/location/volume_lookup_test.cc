@@ -154,6 +154,12 @@ TEST_F(VolumeLookupTest, AReplyWithoutAContainerIsAFailure) {
   EXPECT_GT(Find("users"), 0);
 }
 
+TEST_F(VolumeLookupTest, AnOpenClientKnowsWhereZooKeeperIs) {
+  cluster.Inject(DivaProgramId, diva::GetZkConnectStringProc, Fault::Status(EACCES));
+  cluster.Inject(DivaProgramId, diva::ClusterInfoProc, Fault::Status(EACCES), 2);
+  EXPECT_EQ(client->getZkConnectString(/*cached=*/false), "127.0.0.1:5181");
+}
+
 TEST(VolumeLookup, OnlyAClientThatOpensWaitsForDivasToStart) {
   FakeClock clock;
   StandInCluster cluster({.divas = 2});

@@ -37,7 +37,7 @@ inline constexpr size_t kMaxPath = 4095;
 // Takes the last name off a path. EINVAL when there is none: for the root, "." and "..".
 [[nodiscard]] int SplitPath(std::string_view path, std::string* parent, std::string* leaf);
 
-// The rights of what is made with a mode, less those that the process's umask takes away.
+// The rights of what is made with a mode, less those that the site file's umask takes away.
 int getModeBits(int mode);
 
 }  // namespace kivo::fs

@@ -68,7 +68,7 @@ FetcherWorkItem* MessageFetcher::IdleWorkItem(bool isNotification) {
   request.set_canwait(isNotification);
   request.set_isnotificationrpc(isNotification);
   request.clear_notificationrpcseq();
-  if (isNotification) request.set_notificationrpcseq(partitions_.activationSeq_ + 1);
+  if (isNotification) request.set_notificationrpcseq(++partitions_.activationSeq_);
   return call;
 }
 

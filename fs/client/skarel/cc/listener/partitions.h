@@ -160,7 +160,7 @@ class Partitions {
   std::vector<std::unique_ptr<MessageFetcher>> fetchers_;
   size_t nextFetcher_ = 0;
   FetchBudget budget_;
-  uint64_t activationSeq_ = 0;
+  uint64_t activationSeq_ = 0;  // of activations and notification calls
 
   List<FeedBuffer, ByData> hasData_;
   std::deque<std::pair<FeedName, int>> feedWithErrorList_;

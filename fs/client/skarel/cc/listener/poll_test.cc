@@ -41,6 +41,19 @@ TEST_F(Poll, IdlePartitionsCostOneHeldCallAServerAndWakeUp) {
   EXPECT_EQ(Read(*consumer, 1).offsets(3), Range(0, 1));
 }
 
+// So a server can tell the next one from the last one, sent again.
+TEST_F(Poll, EachNotificationCallHasANumberOfItsOwn) {
+  streams.Configure([](auto& settings) { settings.longestHold = std::chrono::milliseconds(5); });
+  const Consumer consumer = Subscribed();
+  ASSERT_TRUE(Eventually([&] { return cluster.calls(kStreamServers, MessageFetchProc) > 20; }));
+  std::set<uint64_t> numbers;
+  for (const auto& call : cluster.requests<MessageFetchRequest>(kStreamServers, MessageFetchProc)) {
+    if (!call.isnotificationrpc()) continue;
+    EXPECT_TRUE(numbers.insert(call.notificationrpcseq()).second) << call.notificationrpcseq();
+  }
+  EXPECT_GT(numbers.size(), 5u);
+}
+
 TEST_F(Poll, ANoticeThatWasOvertakenParksNothing) {
   GiveToServer(0, 0);
   GiveToServer(1, 0);
