@@ -36,10 +36,11 @@ FrameClient::FrameClient(uint16_t port, const TicketAndKey& ticket, const std::s
       key_(ticket.userkey().key()),
       socket_(Connect(ip, port), Layout::kSecure, [this](auto) { return key_; }) {}
 
-int FrameClient::Authenticate() {
+int FrameClient::Authenticate(uint64_t exchangeId) {
   AuthenticationReq request;
   AuthenticationResp reply;
   request.set_challenge(~0ull);
+  request.set_exchangeid(exchangeId);
   if (const int err = Call(SecureServerProgramId, ChallengeResponseProc, request, &reply)) {
     return err;
   }

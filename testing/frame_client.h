@@ -20,7 +20,8 @@ class FrameClient {
 
   // Speaks to a secure cluster's server. Authenticate comes first.
   FrameClient(uint16_t port, const TicketAndKey& ticket, const std::string& ip = "127.0.0.1");
-  [[nodiscard]] int Authenticate();
+  // Of client and server, the one with the higher id makes the next session keys.
+  [[nodiscard]] int Authenticate(uint64_t exchangeId = 0);
 
   // Calls a procedure and waits for its reply. Returns an errno value when the connection fails,
   // EBADMSG when something else than this call's reply arrives, and what the library's callers

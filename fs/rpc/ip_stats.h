@@ -1,5 +1,4 @@
-// How many calls came from each peer and how many messages went to it, in memory that the host
-// reads.
+// How many calls came from each peer and how many went to it, in memory that the host reads.
 #pragma once
 
 #include <cstdint>

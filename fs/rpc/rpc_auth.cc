@@ -70,6 +70,10 @@ int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
                        std::string* header) {
   if (int err = OfferNextSessionKey(header)) return err;
   if (wa.isReply_) return ChooseReplyKey(*wa.context, with);
+  if (anon_ && !sessionKey_.empty()) {  // a client, who opened the session with a ticket of his own
+    with->key = AsKey(sessionKey_);
+    return 0;
+  }
 
   // A renewed ticket may be there by now.
   auto usable = [this] {
@@ -83,8 +87,10 @@ int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
     with->key = ticketAndKeyToUse_->userkey();
     with->ticket = ticketAndKeyToUse_->encryptedticket();
     if (!sessionKey_.empty()) {
+      // The server moves on to a new key once it has seen a frame with it. Until then it only knows
+      // the one before, and takes that afterwards, too.
       RpcHeader shown;
-      shown.mutable_sessionkey()->set_key(sessionKey_);
+      shown.mutable_sessionkey()->set_key(prevSessionKey_.empty() ? sessionKey_ : prevSessionKey_);
       shown.AppendPartialToString(header);
     }
   } else {
@@ -110,8 +116,12 @@ int RpcPeer::ChooseReplyKey(const RpcCallContext& call, FrameKey* with) const {
 // ---- Changing the session key
 
 int RpcPeer::OfferNextSessionKey(std::string* header) {
-  if (!sessionKeyServer_ || connectState_ != Connected || Clock::now() < keyRenewal_) return 0;
-  if (ticketObtained_ && Security::IsTicketExpired(*ticketObtained_)) return ETIME;
+  if (connectState_ != Connected || Clock::now() < keyRenewal_) return 0;
+  // A peer that makes the keys could keep its session for ever. It has the lifetime of one key to
+  // show a renewed ticket.
+  const uint32_t leeway = sessionKeyServer_ ? 0 : sessionKeySeconds_.load();
+  if (ticketObtained_ && Security::IsTicketExpired(*ticketObtained_, leeway)) return ETIME;
+  if (!sessionKeyServer_) return 0;
   if (nextSessionKey_.empty()) {
     Key key;
     if (int err = Security::GenerateRandomKey(&key)) return err;

@@ -196,6 +196,9 @@ class RpcBindingInstance {
   std::atomic<int> activeCount_ = 0;  // how many; only this thread writes it
   uint64_t callsMade_ = 0;
   std::deque<UnusablePeer> unusable_;  // the longest dead first
+  // Bindings of clients long gone, for new peers. Hosts may have kept a pointer: none is freed.
+  // Guarded too.
+  std::deque<RpcPeer*> spare_;
 
   uint32_t lastEpoch_;
   BlockPool blocks_;

@@ -171,7 +171,14 @@ void RpcBindingInstance::Widen(RpcPeer* peer, const Wanted& wanted) {
 }
 
 RpcPeer* RpcBindingInstance::NewPeer(const Wanted& wanted) {
-  auto peer = new RpcPeer(this);  // deleted only when it was a client: see RecycleUnusables
+  RpcPeer* peer;
+  if (spare_.empty()) {
+    peer = new RpcPeer(this);
+  } else {
+    peer = spare_.front();
+    spare_.pop_front();
+    peer->connectState_ = RpcPeer::Disconnect;
+  }
   peer->addresses_ = wanted.ips;
   peer->port_ = wanted.port;
   peer->listenPort_ = wanted.listenPort;
@@ -409,11 +416,14 @@ void RpcBindingInstance::RecycleUnusables() {
   constexpr size_t kMost = 10000;
   for (size_t left = unusable_.size(); left > 0; left--) {
     if (unusable_.front().since + kRest >= now && unusable_.size() < kMost) break;
-    if (unusable_.front().peer->contexts_ > 0) {
-      unusable_.push_back({now, unusable_.front().peer});
+    RpcPeer* const peer = unusable_.front().peer;
+    if (peer->contexts_ > 0) {
+      unusable_.push_back({now, peer});
     } else {
-      server_.ipStats_.GiveBack(unusable_.front().peer->statIdx_);
-      delete unusable_.front().peer;
+      server_.ipStats_.GiveBack(peer->statIdx_);
+      std::destroy_at(peer);
+      std::construct_at(peer, this)->connectState_ = RpcPeer::Unusable;
+      spare_.push_back(peer);
     }
     unusable_.pop_front();
   }

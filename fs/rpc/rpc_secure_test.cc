@@ -102,10 +102,25 @@ TEST_F(SecureRpc, AProcessMayActForOthersTowardsItself) {
   EXPECT_EQ(RpcThr::SendRequest(self, 600, 1, &request_, &reply_), ENOSYS);
 }
 
+// Also when it has changed before their first call.
 TEST_F(SecureRpc, ConnectionsOfOnePeerShareTheirKey) {
+  RpcPeer::sessionKeySeconds_ = 0;
   // Addresses that do not count as the host itself: the server knows its client by them.
   RpcBinding* server = BindingTo(StartModule(1), {0x7f010001, 0x7f010002, 0x7f010003}, kCluster);
-  for (int i = 0; i < 100; i++) ASSERT_EQ(Ask(server), 0);
+  for (int i = 0; i < 100; i++)
+    ASSERT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_), 0) << i;
+}
+
+TEST_F(SecureRpc, AServerMayCallItsClient) {
+  RpcBinding* server = BindingTo(StartModule(1), {0x7f000001}, kCluster);
+  RpcThr::ExportProgram(new RpcProgram(600), 1);
+  std::jthread serve([] {
+    auto [client, call] = RpcThr::FetchNewCall(1);
+    AuthenticationReq request, reply;
+    EXPECT_EQ(RpcThr::SendRequest(client, kId, kEcho, &request, &reply), 0);
+    client->RejectCall(call);
+  });
+  EXPECT_EQ(RpcThr::SendRequest(server, 600, 1, &request_, &reply_), ENOSYS);
 }
 
 TEST_F(SecureRpc, SessionKeysChange) {
@@ -272,6 +287,21 @@ TEST_F(SecureRpc, OnlyWhoIsHereMayEndTheProcess) {
   request.set_servicename(RpcServer::GetProcessName());
   client.Call(RpcAdminServerProgramId, RpcShutdownProc, request, &reply);
   EXPECT_EQ(reply.status(), EINVAL);
+}
+
+// Also of the client that makes its keys.
+TEST_F(SecureRpc, ASessionEndsAfterItsTicket) {
+  RpcPeer::sessionKeySeconds_ = 0;
+  const TicketAndKey ticket = standin::MakeTicket(serverKey_, 1000, 2);
+  standin::FrameClient clients[] = {{port_, ticket}, {port_, ticket}};
+  ASSERT_EQ(clients[0].Authenticate(), 0);
+  ASSERT_EQ(clients[1].Authenticate(~0ull), 0);
+  for (standin::FrameClient& client : clients) {
+    int err;
+    while ((err = client.Call(kId, kEcho, request_, &reply_)) == 0)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(err, ECONNRESET);
+  }
 }
 
 // Whatever a client with a good ticket says, and whenever it leaves, the others are served.

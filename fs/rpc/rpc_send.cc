@@ -96,16 +96,19 @@ void RpcConnection::Xmit(RpcWorkArea* wa) {
     if (err == ETIME) {
       RPC_TRACE(1, "Closing the binding %s as ticket obtained for user %d got expired",
                 peer_->GetPeerSockAddr().c_str(), peer_->ticketObtained_->usercreds().uid());
+      peer_->CloseAllConnections(err);
     }
     // Without a valid ticket nothing else can leave here either.
-    if (err == kErrNoTicket || err == EKEYEXPIRED || err == ETIME) CloseConnection(err);
+    if (err == kErrNoTicket || err == EKEYEXPIRED) CloseConnection(err);
     return;
   }
-  module_.server().ipStats_[peer_->statIdx_].out++;
   wa->state_ = RpcWorkArea::Xmitting;
   wa->sentAt_ = out_.added();
   sending_.push_back(wa);
-  if (!wa->isReply_) peer_->calls_.Add(wa);
+  if (!wa->isReply_) {
+    module_.server().ipStats_[peer_->statIdx_].out++;
+    peer_->calls_.Add(wa);
+  }
   sentRequest_ = true;
 }
 

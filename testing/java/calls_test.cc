@@ -42,7 +42,7 @@ TEST_P(JavaServerTest, AnswersEachCallOnce) {
   const DIVARpcStat* rows = segment.calls.stats[0];
   EXPECT_EQ(std::tuple(rows[0].numRpcs.load(), rows[2].numRpcs.load(), rows[0].numRejects.load()),
             std::tuple(4u, 2u, 1u));
-  EXPECT_EQ(std::pair(peers[1].in, peers[1].out), std::pair(4u + GetParam(), 4u + GetParam()));
+  EXPECT_EQ(std::pair(peers[1].in, peers[1].out), std::pair(4u + GetParam(), 0u));
 
   if (GetParam()) {
     EXPECT_EQ(Java("Calls.allowsImpersonation"), "false");

@@ -158,7 +158,8 @@ class Security : public DataEncryption {
   // The same with the blacklist of the first RPC queue, from any thread. Waits for that queue.
   [[nodiscard]] int DecryptTicketAwait(const void* encryptedTicket, int length, Ticket* ticket,
                                        const IpAddr* clientIp = nullptr) const;
-  static bool IsTicketExpired(const Ticket& ticket);
+  // Whether the ticket has expired, and that longer ago than `leeway` seconds.
+  static bool IsTicketExpired(const Ticket& ticket, uint32_t leeway = 0);
 
   // The RPC engine tells here how to run a step on the first RPC queue of the caller's instance
   // and wait for its result. Called on that queue itself, it runs the step at once.

@@ -39,7 +39,9 @@ bool Security::IsTicketAndKeyUsable(const TicketAndKey& ticket) {
   return Now() < ticket.expirytime();
 }
 
-bool Security::IsTicketExpired(const Ticket& ticket) { return Now() > ticket.expirytime(); }
+bool Security::IsTicketExpired(const Ticket& ticket, uint32_t leeway) {
+  return Now() - leeway > ticket.expirytime();
+}
 
 int Security::GetTicketKeyType(const void* encryptedTicket, int length, ServerKeyType* type) {
   auto bytes = static_cast<const uint8_t*>(encryptedTicket);
