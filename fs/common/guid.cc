@@ -4,6 +4,7 @@
 #include <sys/time.h>
 
 #include <array>
+#include <atomic>
 #include <cstdio>
 #include <cstring>
 
@@ -45,6 +46,11 @@ uint64_t GenerateUid_64() {
   GUID guid;
   GenerateGuid(&guid);
   return guid.id64[0];
+}
+
+uint64_t UniqueNumber() {
+  static std::atomic<uint64_t> last = 0;
+  return ++last;
 }
 
 size_t GUIDHashFunc(const GUID* guid) { return (guid->id64[0] + guid->id64[1]) & 0x1fff; }

@@ -20,6 +20,9 @@ void GenerateGuidAsString(char* text);
 // The first half of a new identifier.
 uint64_t GenerateUid_64();
 
+// A number that nothing else in this process ever has. Never 0.
+uint64_t UniqueNumber();
+
 size_t GUIDHashFunc(const GUID* guid);  // below 8192
 bool GUIDEquals(const GUID* a, const GUID* b);
 

@@ -68,11 +68,21 @@ static int confirm(uint64_t fh, const GniFid* fid, size_t expected) {
   return err;
 }
 
+/* The close waits for the sync. */
+static void sync_and_close(uint64_t fh) {
+  Wait synced;
+  uint64_t lblocks, nblocks, mtime, size;
+  files->syncFileAndConfirm(fh, NULL, NULL, 0, &lblocks, &nblocks, &mtime, &size, done,
+                            expect(&synced, NULL, NULL));
+  CHECK(CALL(files->fileClose, fh) == 0);
+  CHECK(sem_trywait(&synced.called) == 0 && synced.status == 0);
+}
+
 static GniFid upload(uint32_t cid, unsigned seed, size_t size) {
   GniFid fid;
   const uint64_t fh = start_upload(cid, kRegular, seed, 0, size, &fid);
   CHECK(confirm(fh, &fid, size) == 0);
-  CHECK(CALL(files->fileClose, fh) == 0);
+  sync_and_close(fh);
   return fid;
 }
 

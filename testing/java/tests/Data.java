@@ -18,10 +18,12 @@ class Data extends Cluster {
     equal(file, attributes.filePtr);
     equal(70 * PAGE, read(file, pages(0, 70 * PAGE)));  // a hole before what is still buffered
     close(file);
+    long next = open("/f");
     closedFilesAreRefused(file);
+    close(next);
   }
 
-  /** Also in place of one that is closed while another thread still uses it. */
+  /** Also in place of one that is closed while another thread still uses it, or opened since. */
   static void closedFilesAreRefused(long file) {
     equal(READ_FAILED, read(file, pages(0, 1)));
     equal(-22, write(file, 0, new byte[1], false));

@@ -23,7 +23,8 @@ class OpenFile final : public InodePlus {
         userCreds(std::move(creds)),
         writes(FileWrites::Of(*client_, primaryFid_)) {}
 
-  using InodePlus::BeginUse, InodePlus::ReadAt, InodePlus::Write, InodePlus::primaryFid_;
+  using InodePlus::BeginUse, InodePlus::Use, InodePlus::ReadAt, InodePlus::Write,
+      InodePlus::primaryFid_;
 
   Where where() const { return {*client_, QueueOf(primaryFid_), userCreds.get()}; }
 
@@ -128,14 +129,14 @@ struct SyncCall final : Call {
   SyncCall(uint64_t handle, const GniFid* fid, StatOutputs outputs, Completion host)
       : Call(slabs.syncConfirmWASlab_, host),
         file(handle, fid),
-        inode(fid ? nullptr : &FileOf(handle).inode()),
+        use(fid ? nullptr : FileOf(handle).BeginUse()),
         out(outputs) {}
 
   static void AfterWrites(void* arg, int err) {
     auto& call = *static_cast<SyncCall*>(arg);
     if (err != 0) return Done(static_cast<Call*>(&call), err);
-    YormComms::SyncFileAndConfirm(call.file.client, call.inode,
-                                  call.inode ? nullptr : &call.file.fid, call.options, &call.attr,
+    YormComms::SyncFileAndConfirm(call.file.client, call.use ? &call.use->inode() : nullptr,
+                                  call.use ? nullptr : &call.file.fid, call.options, &call.attr,
                                   &Done, static_cast<Call*>(&call), call.op());
   }
 
@@ -149,7 +150,7 @@ struct SyncCall final : Call {
   }
 
   Target file;
-  Inode* const inode;
+  const OpenFile::Use use;  // without a fid: a close waits for it
   const StatOutputs out;
   Fid parent;
   SyncOptions options;

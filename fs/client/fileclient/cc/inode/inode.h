@@ -19,6 +19,7 @@
 #include "fs/client/fileclient/cc/base/fileattr.h"
 #include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/inode/table_inode.h"
+#include "fs/common/guid.h"
 
 namespace kivo::fs {
 
@@ -70,6 +71,7 @@ class Inode : public TableInode {
   Inode& operator=(const Inode&) = delete;
 
   const Fid primaryFid_;
+  const uint64_t number_ = UniqueNumber();  // another inode of the same file has another
   KivClient& client() const;
 
   // ==== Attributes, as the client knows them

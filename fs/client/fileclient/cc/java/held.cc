@@ -19,7 +19,7 @@ jlong HoldClient(ClientLease client) {
   if (std::lock_guard lock(g_known.mutex); true) {
     g_known.byHandle[handle] = client->weak_from_this();
   }
-  return Holds<ClientLease>::Get().Add(handle, std::move(client));
+  return Holds<ClientLease>::Get().Add(std::move(client), handle);
 }
 
 ClientLease FindClient(jlong clntPtr) {
@@ -33,7 +33,7 @@ void ReleaseClient(jlong clntPtr) { Holds<ClientLease>::Get().Take(clntPtr); }
 
 jlong HoldFile(HeldFile file) {
   const jlong handle = HandleOf(*file.inode);
-  return Holds<HeldFile>::Get().Add(handle, std::move(file));
+  return Holds<HeldFile>::Get().Add(std::move(file), handle);
 }
 
 HeldFile ReleaseFile(jlong filePtr) { return Holds<HeldFile>::Get().Take(filePtr); }

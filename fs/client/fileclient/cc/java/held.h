@@ -1,5 +1,7 @@
-// The clients and files that Java holds. A handle is the address of a KivClient or of an Inode, and
-// is given back as often as it was given out. A file keeps its client.
+// The clients, files and their like that Java holds. The handle of a client is its address, any
+// other a number that never comes again: a program that uses it after the close meets nobody else.
+// Those of clients and files are given back as often as they were given out. A file keeps its
+// client.
 #pragma once
 
 #include <jni.h>
@@ -10,6 +12,7 @@
 #include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
+#include "fs/common/guid.h"
 #include "fs/common/read_mostly_mutex.h"
 
 namespace kivo::fs::java {
@@ -24,7 +27,7 @@ class Holds {
     return *holds;
   }
 
-  jlong Add(jlong handle, Held held) {
+  jlong Add(Held held, jlong handle = UniqueNumber()) {
     std::lock_guard lock(mutex_);
     held_.emplace(handle, std::move(held));
     return handle;
@@ -65,6 +68,6 @@ jlong HoldFile(HeldFile file);
 HeldFile ReleaseFile(jlong filePtr);
 HeldFile FindFile(jlong filePtr);
 
-inline jlong HandleOf(const Inode& inode) { return reinterpret_cast<jlong>(&inode); }
+inline jlong HandleOf(const Inode& inode) { return inode.number_; }
 
 }  // namespace kivo::fs::java

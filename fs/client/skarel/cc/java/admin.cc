@@ -53,8 +53,7 @@ std::unique_ptr<SkarelAdmin> AdminFor(Env& env, UserInfo userInfo) {
 KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_SkarelJniAdmin_OpenAdmin, jobject, UserInfo userInfo) {
   return InNative(jniEnv, [&](Env& env) -> jlong {
     std::shared_ptr<const SkarelAdmin> admin = AdminFor(env, userInfo);
-    const auto handle = reinterpret_cast<jlong>(admin.get());
-    return admin ? Admins::Get().Add(handle, std::move(admin)) : 0;
+    return admin ? Admins::Get().Add(std::move(admin)) : 0;
   });
 }
 

@@ -207,7 +207,7 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_SkarelJniListener_OpenListener, jobject,
     std::shared_ptr<const StreamUser> user;
     if (!callback->isUsable() || !ReadUser(env, userInfo, &user)) return 0;
     const auto opened = ListenerImpl::GetListener(&config, user, callback);
-    return opened ? Listeners::Get().Add(reinterpret_cast<jlong>(opened.get()), opened) : 0;
+    return opened ? Listeners::Get().Add(opened) : 0;
   });
 }
 

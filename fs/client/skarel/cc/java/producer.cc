@@ -1,14 +1,10 @@
 // The natives of SkarelJniProducer, and its records.
 #include "fs/client/skarel/cc/producer/producer.h"
 
-#include <optional>
-#include <shared_mutex>
-#include <unordered_set>
-
 #include "fs/client/fileclient/cc/client/process_init.h"
+#include "fs/client/fileclient/cc/java/held.h"
 #include "fs/client/skarel/cc/java/host.h"
 #include "fs/client/skarel/cc/producer/batch.h"
-#include "fs/common/read_mostly_mutex.h"
 
 namespace kivo::fs::java {
 namespace {
@@ -176,38 +172,17 @@ void ProducerRecordJNI::DoCallbacks(std::span<const BatchResult> results, int pa
   }
 }
 
-SkarelProducer* ProducerOf(jlong clntPtr) { return reinterpret_cast<SkarelProducer*>(clntPtr); }
+// Those that Java has not closed. Whoever finds one keeps it from being freed: after a close by
+// another thread it refuses what comes.
+using Producers = Holds<std::shared_ptr<SkarelProducer>>;
 
-// The handles that Java has not closed.
-struct OpenHandles {
-  ReadMostlyMutex mutex;  // guards the set, and is held while a producer is entered
-  std::unordered_set<jlong> set;
-};
-auto& g_open = *new OpenHandles;
-
-// The producer of a handle, or null when it is closed. Another thread may close him meanwhile: he
-// then refuses what comes, and is freed when this ends.
-class HeldProducer {
- public:
-  explicit HeldProducer(jlong clntPtr) {
-    if (IsForkedChild()) return;
-    std::shared_lock lock(g_open.mutex);
-    if (!g_open.set.contains(clntPtr)) return;
-    producer_ = ProducerOf(clntPtr);
-    keeps_.emplace(producer_->flushBuffers());
-  }
-
-  explicit operator bool() const { return producer_; }
-  SkarelProducer* operator->() const { return producer_; }
-
- private:
-  SkarelProducer* producer_ = nullptr;
-  std::optional<Gate::Pass> keeps_;
-};
+std::shared_ptr<SkarelProducer> Keep(SkarelProducer* producer) {
+  return {std::make_shared<Gate::Pass>(producer->flushBuffers()), producer};
+}
 
 // Gives those that the producer refuses their code, and tells whether there are any.
 bool Offer(jlong clntPtr, std::span<ProducerRecordJNI> records) {
-  const HeldProducer producer(clntPtr);
+  const auto producer = Producers::Get().Find(clntPtr);
   bool refusedAny = false;
   for (size_t i = 0; i < records.size(); ++i) {
     int err = EINVAL;
@@ -269,11 +244,8 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_SkarelJniProducer_OpenProducer, jobject 
         TopicsToSkarelStringArrayWrapper(told, names, &counts, methods.handleTopicMetadata, to);
       });
     };
-    const auto handle =
-        reinterpret_cast<jlong>(SkarelProducer::GetProducer(&config, std::move(options)));
-    std::lock_guard lock(g_open.mutex);
-    if (handle != 0) g_open.set.insert(handle);
-    return handle;
+    SkarelProducer* opened = SkarelProducer::GetProducer(&config, std::move(options));
+    return opened ? Producers::Get().Add(Keep(opened)) : 0;
   });
 }
 
@@ -299,7 +271,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniProducer_Send, jobject self, jlo
 }
 
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniProducer_Flush, jobject, jlong clntPtr) {
-  if (const HeldProducer producer(clntPtr); producer) {
+  if (const auto producer = Producers::Get().Find(clntPtr)) {
     return InNative(jniEnv, [&](Env&) { return producer->Flush(); });
   }
   KTRACE(StreamsClient, Err, "---- jni Flush: null clntPtr -----");
@@ -336,7 +308,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniProducer_GetTopicInfo, jobject, 
       return -EINVAL;
     }
     int count = 0;
-    const HeldProducer producer(clntPtr);
+    const auto producer = Producers::Get().Find(clntPtr);
     const int err = producer ? producer->GetNumPartitions(name, &count) : EINVAL;
     return err == 0 ? count : -std::abs(err);
   });
@@ -344,12 +316,12 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniProducer_GetTopicInfo, jobject, 
 
 KIVO_NATIVE(void, Java_com_kivo_fs_jni_SkarelJniProducer_CloseProducer, jobject, jlong clntPtr) {
   if (IsForkedChild()) return;
-  if (std::lock_guard lock(g_open.mutex); g_open.set.erase(clntPtr) == 0) return;
+  SkarelProducer* const producer = Producers::Get().Take(clntPtr).get();  // which Close waits for
+  if (!producer) return;
   InNative(jniEnv, [&](Env&) {
-    if (const int err = ProducerOf(clntPtr)->Close()) {
+    if (const int err = producer->Close()) {
       KTRACE(StreamsClient, Err, "CloseProducer failed with error %d", err);
-      std::lock_guard lock(g_open.mutex);
-      g_open.set.insert(clntPtr);
+      Producers::Get().Add(Keep(producer), clntPtr);
     }
   });
 }

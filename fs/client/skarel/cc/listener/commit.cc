@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/client/skarel/cc/listener/cursors.h"
+#include "fs/common/thread.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
@@ -196,6 +197,10 @@ void Committer::Complete(Commit& commit) {
 // What a callback works on may be freed once Close has returned. None waits for itself.
 void Committer::WaitForCallbacks(Deadline deadline) {
   const bool mayBeInCallback = WriteQueue::IsOnFlusher();
+  if (mayBeInCallback) {  // all threads of the write queue may be waiting here
+    (void)StartThread("ListenerClose",
+                      [this, held = listener_.shared_from_this()] { WaitForAccepted(); });
+  }
   Lock lock = MainLock();
   commitCV_.wait_until(lock, deadline, [&] {
     return accepted_.empty() && (callbacksDue_ == 0 || mayBeInCallback) &&

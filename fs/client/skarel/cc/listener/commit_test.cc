@@ -1,3 +1,4 @@
+#include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
 
 namespace kivo::fs::test {
@@ -77,6 +78,24 @@ TEST_F(Commit, CloseWaitsForTheCallbackOfACommitInARevocation) {
   Read(*consumer, 3);
   consumer->Close(kLongMs);
   EXPECT_TRUE(ended);
+}
+
+TEST_F(Commit, ItsCallbackMayCloseTheConsumerOnTheOnlyThreadThatStores) {
+  ASSERT_EQ(g_WriteQueue.Init(1), 0);
+  Append(0, 3);
+  config.SetGroupId("g");
+  config.SetAutoCommitEnabled(true);
+  config.SetAutoCommitIntervalMillis(kLongMs);
+  const Consumer consumer = Subscribed();
+  Read(*consumer, 3);
+  std::atomic<bool> closed = false;
+  outcome->then = [&] {
+    consumer->Close(kLongMs);
+    closed = true;
+  };
+  ASSERT_EQ(consumer->CommitFeeds(first, Offsets{1}, {}, false, outcome), 0);
+  ASSERT_TRUE(Eventually([&] { return closed.load(); }));
+  EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 3);
 }
 
 TEST_F(Commit, TellsOfARowThatIsRefusedOrFenced) {

@@ -106,8 +106,9 @@ void ListenerImpl::Close(int64_t timeoutMs) {
   partitions_->RestartAll();
   committer_->Finish(deadline);
   subscriptions_->Close(deadline);
-  // Inside a callback this thread may be the one that runs the group's work.
-  group_->Leave(subscriptions_->IsInCallback() ? Deadline() : deadline);
+  // Inside a callback this thread may be the only one that runs the group's work.
+  const bool mayRunIt = subscriptions_->IsInCallback() || WriteQueue::IsOnFlusher();
+  group_->Leave(mayRunIt ? Deadline() : deadline);
   topicRefresher_->Close(deadline);
   committer_->WaitForCallbacks(deadline);  // there may be commits from when partitions were revoked
   closed_ = true;

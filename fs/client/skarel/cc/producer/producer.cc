@@ -8,14 +8,13 @@
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/skarel/cc/producer/send_buffer.h"
 #include "fs/common/errors.h"
+#include "fs/common/guid.h"
 #include "fs/common/skarel/topic_name.h"
 #include "fs/common/thread_local_store.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 namespace {
-
-std::atomic<uint64_t> g_numProducers = 0;
 
 // Nothing for a record with a header that has no key.
 std::optional<uint64_t> BytesOf(const ProducerRecordCommon& record) {
@@ -90,7 +89,7 @@ void ExpirationDone(int32_t, ProducerRecordCommon* record, int, int64_t, void*) 
 
 SkarelProducer::SkarelProducer(const SkarelConfig* config, ProducerOptions options)
     : SkarelClient(config, SKAREL_PRODUCER_MAGIC, std::move(options.user)),
-      number_(++g_numProducers),
+      number_(UniqueNumber()),
       isChangelog_(options.isChangelog),
       bufferPool_(config_.bufferMaxSize()),
       schedule_(bufferPool_),

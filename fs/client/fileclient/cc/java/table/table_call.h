@@ -86,10 +86,7 @@ struct OnTable {
 
   explicit OnTable(HeldFile table) : file(std::move(table)) {}
 
-  static jlong Hold(Ref made) {
-    const auto handle = reinterpret_cast<jlong>(made.get());
-    return Holds<Ref>::Get().Add(handle, std::move(made));
-  }
+  static jlong Hold(Ref made) { return Holds<Ref>::Get().Add(std::move(made)); }
   // These give null for a handle that is not held, or not on that table.
   static Ref Find(jlong handle) { return Holds<Ref>::Get().Find(handle); }
   static Ref Find(jlong handle, jlong filePtr) {
