@@ -1,6 +1,7 @@
 /* A C program that uses the library as any other would: everything that hdfs.h declares is called
  * at least once, and refuses what it should. */
 #include <hdfs.h>
+#include <pthread.h>
 #include <pwd.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -277,6 +278,22 @@ static void Fork(hdfsFS fs) {
   CHECK(Holds(fs, "/tmp/c/parents", "mine"));
 }
 
+static void* ChangeForEver(void* fs) {
+  for (;;) CHECK(hdfsChmod(fs, "/info/b", 0640) == 0);
+}
+
+/* A thread may be cancelled wherever it is, and ends soon. */
+static void Cancel(hdfsFS fs) {
+  for (int i = 0; i < 100; ++i) {
+    pthread_t thread;
+    void* result;
+    CHECK(pthread_create(&thread, NULL, ChangeForEver, fs) == 0);
+    usleep(i * 100);
+    CHECK(pthread_cancel(thread) == 0 && pthread_join(thread, &result) == 0);
+    CHECK(result == PTHREAD_CANCELED);
+  }
+}
+
 int main(void) {
   CHECK(hdfsSetThreads(4) == 0);
   Connect();
@@ -287,6 +304,7 @@ int main(void) {
   Aces(fs);
   Fids(fs);
   Settings(fs);
+  Cancel(fs);
   Fork(fs);
 
   char* written = malloc(kSize);

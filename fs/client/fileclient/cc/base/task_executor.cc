@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <mutex>
 #include <string>
 
 #include "fs/common/blocking_queue.h"
@@ -15,7 +16,7 @@ namespace {
 thread_local bool t_isOnExecutor = false;
 
 struct Executor : AsyncTaskExecutor {
-  int numPoolThreads = 0;
+  std::atomic<int> numPoolThreads = 0;
   BlockingQueue<AsyncTask*> tasks;
   std::atomic<uint64_t> queued = 0;
   std::atomic<uint64_t> serviced = 0;
@@ -32,25 +33,24 @@ struct Executor : AsyncTaskExecutor {
 
 std::atomic<Executor*> g_executor = nullptr;
 
-int Start(int threads) {
-  auto* executor = new Executor;
-  executor->numPoolThreads = std::clamp(threads, 1, 32);
-  g_executor = executor;
-  for (int i = 0; i < executor->numPoolThreads; ++i) {
-    const std::string name = "ExecThr" + std::to_string(i);
-    if (int err = StartThread(name.c_str(), [executor] { executor->Work(); })) {
-      KTRACE(Client, Err, "Error Initializing Thread Pool: %s(%d)", STRERROR(err), err);
-      return err;
-    }
-  }
-  return 0;
-}
-
 }  // namespace
 
 int AsyncTaskExecutor::Init(int numPoolThreads) {
-  static const int err = Start(numPoolThreads);
-  return err;
+  if (GetPoolSize() != 0) return 0;
+  static std::mutex starting;
+  std::lock_guard lock(starting);
+  if (GetPoolSize() != 0) return 0;
+  static auto* const executor = new Executor;
+  g_executor = executor;
+  for (int i = 0; i < std::clamp(numPoolThreads, 1, 32); ++i) {
+    const std::string name = "ExecThr" + std::to_string(i);
+    if (int err = StartThread(name.c_str(), [] { executor->Work(); })) {
+      KTRACE(Client, Err, "Error Initializing Thread Pool: %s(%d)", STRERROR(err), err);
+      return i != 0 ? 0 : err;
+    }
+    ++executor->numPoolThreads;
+  }
+  return 0;
 }
 
 int AsyncTaskExecutor::SubmitTask(AsyncTask* task) {
@@ -74,7 +74,9 @@ AsyncTaskExecutor* AsyncTaskExecutor::TaskExecInstance() {
 
 bool AsyncTaskExecutor::IsOnExecutor() { return t_isOnExecutor; }
 
-int AsyncTaskExecutor::GetPoolSize() { return g_executor ? g_executor.load()->numPoolThreads : 0; }
+int AsyncTaskExecutor::GetPoolSize() {
+  return g_executor ? g_executor.load()->numPoolThreads.load() : 0;
+}
 
 uint64_t AsyncTaskExecutor::GetQueuedCount() {
   return g_executor ? g_executor.load()->queued.load() : 0;

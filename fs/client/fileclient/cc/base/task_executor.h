@@ -22,7 +22,8 @@ struct AsyncTask {
 // other.
 class AsyncTaskExecutor {
  public:
-  // Starts the threads, 1 to 32. Only the first call counts; all return its result.
+  // Starts the threads, 1 to 32, or as many as there can be. Only the first call counts that has
+  // started any. What was submitted without any waits for the next call.
   static int Init(int numPoolThreads);
   static constexpr int DefaultPoolSize() { return 10; }
 

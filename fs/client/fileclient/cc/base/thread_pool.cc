@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -24,40 +25,44 @@ thread_local bool t_runsLastOfBatch = false;
 
 ClientStats& Statistics() { return clientStats.load(std::memory_order_acquire)->client; }
 
-int ServeQueues(uint32_t first, uint32_t count, const char* name) {
-  for (uint32_t i = 0; i < count; ++i) {
-    const auto serve = [queue = first + i] {
+// `served` is how many have their thread, before and after.
+int ServeQueues(uint32_t first, uint32_t count, const char* name, uint32_t* served) {
+  for (; *served < count; ++*served) {
+    const auto serve = [queue = first + *served] {
       t_servesClientQueue = true;
       GlobalDispatch::SetMyCpuQid(queue);
       GlobalDispatch::Dispatch(true);
     };
-    if (int err = StartThread((name + std::to_string(i)).c_str(), serve)) return err;
+    if (int err = StartThread((name + std::to_string(*served)).c_str(), serve)) return err;
   }
   return 0;
 }
 
-// A queue has one thread and no more: that is what replaces locks there.
-int ServeClientQueues(const char* name) {
-  static bool started = false;
-  if (std::exchange(started, true)) return 0;
+// A queue has one thread and no more: that is what replaces locks there. So files use only the
+// queues that have got theirs. After an error the next call goes on.
+int ServeClientQueues() {
+  if (g_numDBAsyncWorkThreads != 0) return 0;
+  static uint32_t divaQueues = 0;
+  if (int err = ServeQueues(ClientCpuQMasterDIVA, 2, "DIVAWorker", &divaQueues)) return err;
   constexpr unsigned kMost = ClientCpuQYormMax - ClientCpuQYorm1 + 1;
   const unsigned threads = std::clamp(ClientSettings().dbAsyncWorkThreads, 1u, kMost);
   KTRACE(Client, Info, "Setting count of DBAsyncWorkThreads as %u", threads);
-  g_numDBAsyncWorkThreads = threads;
-  if (int err = ServeQueues(ClientCpuQYorm1, threads, name)) return err;
-  return ServeQueues(ClientCpuQMasterDIVA, 2, "DIVAWorker");
+  uint32_t fileQueues = 0;
+  const int err = ServeQueues(ClientCpuQYorm1, threads, "YormWorker", &fileQueues);
+  g_numDBAsyncWorkThreads = fileQueues;
+  return fileQueues != 0 ? 0 : err;
 }
 
-// Pools that were started, in part or whole, are never freed.
+// Pools that were started are never freed.
 int StartPool(uint32_t maxQueueSize, StatCounter ClientStats::* size, int threads,
               std::atomic<KivoThreadPool*>* pool) {
   if (*pool) return 0;
-  auto* started = new KivoThreadPool(maxQueueSize, size);
+  auto started = std::make_unique<KivoThreadPool>(maxQueueSize, size);
   if (int err = started->StartWorkers(threads)) {
     KTRACE(Client, Err, "Error initializing the thread pool: %s(%d)", STRERROR(err), err);
     return err;
   }
-  *pool = started;
+  *pool = started.release();
   return 0;
 }
 
@@ -74,12 +79,12 @@ int KivoThreadPool::Init() {
                           static_cast<int>(settings.highPriThreadPoolThreads), &g_highPriPool)) {
     return err;
   }
-  return ServeClientQueues("DBAsyncWork");
+  return ServeClientQueues();
 }
 
 int KivoThreadPool::InitForClient() {
   std::lock_guard lock(g_poolInitMutex);
-  return ServeClientQueues("YormWorker");
+  return ServeClientQueues();
 }
 
 uint32_t KivoThreadPool::NumFileQueues() {
@@ -88,7 +93,7 @@ uint32_t KivoThreadPool::NumFileQueues() {
       KTRACE(Client, Err, "Error initializing the thread pool: %s(%d)", STRERROR(err), err);
     }
   }
-  return g_numDBAsyncWorkThreads;
+  return std::max(g_numDBAsyncWorkThreads.load(), 1u);
 }
 
 bool KivoThreadPool::IsOnClientQueue() { return t_servesClientQueue; }
@@ -117,12 +122,13 @@ void KivoThreadPool::EnqueueHighPriFromJob(ClientAsyncHandle* handle) {
 }
 
 int KivoThreadPool::StartWorkers(int threads) {
-  numWorkers_ = std::max(threads, 1);
+  std::lock_guard lock(poolMtx_);
   for (int i = 0; i < std::max(threads, 1); ++i) {
     if (int err = StartThread(("DBClntPool" + std::to_string(i)).c_str(), [this] { Work(); })) {
       KTRACE(Client, Err, "Error creating new worker thread[%d]", i);
-      return err;
+      return numWorkers_ != 0 ? 0 : err;
     }
+    ++numWorkers_;
   }
   return 0;
 }

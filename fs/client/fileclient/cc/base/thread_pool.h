@@ -33,7 +33,8 @@ enum ClientCpuQid : uint32_t {
 // process.
 class KivoThreadPool {
  public:
-  // Starts both, and threads for all queues above, as the settings ask for them. Once.
+  // Starts both, and threads for all queues above, as the settings ask for them. Once. Where the
+  // host may have no more threads, fewer do; without any it fails, and the next call tries again.
   [[nodiscard]] static int Init();
   // The threads for the queues alone.
   [[nodiscard]] static int InitForClient();
@@ -60,7 +61,7 @@ class KivoThreadPool {
   // them in the client's statistics.
   KivoThreadPool(uint32_t maxQueueSize, StatCounter ClientStats::* size)
       : maxQueueSize_(maxQueueSize), size_(size) {}
-  [[nodiscard]] int StartWorkers(int threads);
+  [[nodiscard]] int StartWorkers(int threads);  // or as many as there can be
   bool enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
 
  private:

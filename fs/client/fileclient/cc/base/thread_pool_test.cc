@@ -1,6 +1,8 @@
 #include "fs/client/fileclient/cc/base/thread_pool.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <semaphore>
@@ -55,6 +57,24 @@ TEST(KivoThreadPool, ProducersKeepToTheLimit) {
       ClientCpuQYorm1, [](void* ran, int) { *static_cast<std::atomic<bool>*>(ran) = true; }, &ran,
       0, &wa);
   while (!ran) std::this_thread::yield();
+}
+
+// In a child, as a user whose threads are only these.
+TEST(KivoThreadPool, AHostWithTooFewThreadsHearsOfIt) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a user of its own";
+  const auto run = [] {
+    const auto allow = [](rlim_t threads) {
+      const rlimit limit{threads, 1000};
+      return setrlimit(RLIMIT_NPROC, &limit);
+    };
+    constexpr uid_t kNobodyElse = 54321;
+    if (setuid(kNobodyElse) != 0 || allow(1) != 0) _exit(1);
+    if (KivoThreadPool::InitForClient() != EAGAIN || allow(4) != 0) _exit(2);
+    if (KivoThreadPool::NumFileQueues() != 1 || allow(5) != 0) _exit(3);
+    KivoThreadPool pool(0, &ClientStats::thrpoolsize);
+    _exit(pool.StartWorkers(10));
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
@@ -190,6 +191,8 @@ std::shared_ptr<KivClient> KivClient::GetClientforDebug() {
 
 int KivClient::Init(const OpenOptions& options) {
   const KivoClusterDefaults defaults;
+  // Blocking calls use the queues, too, and would wait forever for a thread that could not start.
+  if (int err = KivoThreadPool::InitForClient()) return err;
   // Unless the process has settings, which say how many threads.
   if (int err = g_WriteQueue.Init(16)) return err;
   isHostStatsLocal_ = IsHostStatsLocal();

@@ -212,9 +212,10 @@ int hadoop_common_init(const KivClientInitParams& params) {
   if (uint32_t seconds; FromEnvironment("KIVO_CIDCACHE_EXPIRE_SECS", &seconds)) {
     SetExpireCidCacheInSecs(seconds);
   }
+  // Before the writers: those take as many threads as the host may have.
+  if (int err = KivoThreadPool::InitForClient()) return err;
   if (int err = StartWriting(params)) return err;
   if (useAsyncDataProcs()) {
-    if (int err = KivoThreadPool::InitForClient()) return err;
     if (int err = AsyncTaskExecutor::Init(2)) return err;
     g_useAsyncDataProcs = true;
   }

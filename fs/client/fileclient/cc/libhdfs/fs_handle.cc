@@ -1,6 +1,8 @@
 // Connecting to clusters.
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
 
+#include <pthread.h>
+
 #include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
@@ -54,6 +56,7 @@ hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uint32_t ui
 }  // namespace
 
 const ClientLease* GetKivClntFromFS(const hdfs_internal* fs) {
+  pthread_testcancel();  // later the call can't be left
   if (IsForkedChild()) {
     errno = ENOTCONN;
     return nullptr;
