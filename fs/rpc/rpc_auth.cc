@@ -66,6 +66,11 @@ bool RpcPeer::FetchTicket() {
   return true;
 }
 
+int RpcPeer::TicketError() const {
+  if (!ticketAndKeyToUse_) return kErrNoTicket;
+  return Security::IsTicketAndKeyUsable(*ticketAndKeyToUse_) ? 0 : EKEYEXPIRED;
+}
+
 int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
                        std::string* header) {
   if (int err = OfferNextSessionKey(header)) return err;
@@ -75,13 +80,8 @@ int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
     return 0;
   }
 
-  // A renewed ticket may be there by now.
-  auto usable = [this] {
-    return ticketAndKeyToUse_ && Security::IsTicketAndKeyUsable(*ticketAndKeyToUse_);
-  };
-  if (!usable() && (!FetchTicket() || !usable())) {
-    return ticketAndKeyToUse_ ? EKEYEXPIRED : kErrNoTicket;
-  }
+  if (TicketError()) FetchTicket();  // a renewed one may be there by now
+  if (int err = TicketError()) return err;
   if (wa.isAuthRequest_ || firstRequest || sessionKey_.empty()) {
     ticketShown_ = ticketAndKeyToUse_;
     with->key = ticketAndKeyToUse_->userkey();

@@ -90,10 +90,13 @@ int RpcPeer::Connect() {
     if (anon_) return EADDRNOTAVAIL;
     addresses = addresses_;
   }
-  if (secure_ && !FetchTicket() && !ticketAndKeyToUse_) {
-    RPC_TRACE(1, "Unable to connect to the peer %s as ticket is not present",
-              GetPeerSockAddr().c_str());
-    return kErrNoTicket;
+  if (secure_) {
+    FetchTicket();
+    if (int err = TicketError()) {
+      RPC_TRACE(1, "Unable to connect to the peer %s as ticket %s", GetPeerSockAddr().c_str(),
+                err == kErrNoTicket ? "is not present" : "has expired");
+      return err;
+    }
   }
   SetRpcDebugState();
   if (addresses.empty()) return EREMOTEIO;

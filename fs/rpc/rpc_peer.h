@@ -212,7 +212,9 @@ class RpcPeer final : public RpcBinding,
   void ForgetKeys();
   void Close(int err);
 
+  // Makes the present ticket of the cluster ticketAndKeyToUse_. False, and that stays, without one.
   bool FetchTicket();
+  [[nodiscard]] int TicketError() const;  // why that cannot be shown, or 0
   [[nodiscard]] int ChooseReplyKey(const RpcCallContext& call, FrameKey* with) const;
   [[nodiscard]] int OfferNextSessionKey(std::string* header);
   void StartAuthentication(RpcConnection* conn);

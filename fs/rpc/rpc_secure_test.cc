@@ -393,27 +393,44 @@ TEST_F(SecureRpc, TicketsChangeDuringTheHandshake) {
   ask.join();
 }
 
+// Where nobody answers: with one connection this port is full. Whoever connects meanwhile gets
+// through with a retry once this has ended.
+class SilentAddress {
+ public:
+  SilentAddress(const std::string& ip, uint16_t port) {
+    sockaddr_storage address;
+    const socklen_t size = standin::SocketAddress(ip, port, &address);
+    const int on = 1;
+    setsockopt(full_.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    EXPECT_EQ(bind(full_.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(listen(full_.get(), 0), 0);
+    EXPECT_EQ(::connect(only_.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  }
+
+ private:
+  const UniqueFd full_{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+  const UniqueFd only_{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+};
+
+// The user must log in again, and hears of it whatever becomes of the server's other address.
+TEST_F(SecureRpc, TellsThatTheTicketHasExpired) {
+  UseTicket(1000, -10);
+  standin::ScriptedPeer peer({.serverKey = serverKey_});
+  const SilentAddress silent("127.0.0.2", peer.port());
+  EXPECT_EQ(Ask(BindingTo(peer.port(), {0x7f000001, 0x7f000002}, kCluster)), EKEYEXPIRED);
+}
+
 // The first address of a server that has started anew may be one that was slow to connect before.
 TEST_F(SecureRpc, ServersForgetTheirKeys) {
   auto peer = std::make_unique<standin::ScriptedPeer>(
       standin::ScriptedPeer::Options{.serverKey = serverKey_});
   peer->Serve(kId, kEcho, Echo);
-  // With one connection this port is full: the next one takes a second, its first retry.
-  const int full = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  const int only = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  const int on = 1;
-  setsockopt(full, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  sockaddr_storage address;
-  const socklen_t size = standin::SocketAddress("127.0.0.2", peer->port(), &address);
-  ASSERT_EQ(bind(full, reinterpret_cast<sockaddr*>(&address), size), 0);
-  ASSERT_EQ(listen(full, 0), 0);
-  ASSERT_EQ(::connect(only, reinterpret_cast<sockaddr*>(&address), size), 0);
+  std::optional<SilentAddress> silent(std::in_place, "127.0.0.2", peer->port());
 
   RpcBinding* server = BindingTo(peer->port(), {0x7f000001, 0x7f000002}, kCluster);
   ASSERT_EQ(Ask(server), 0);
   peer->Stop();
-  close(only);
-  close(full);
+  silent.reset();
   standin::ScriptedPeer again(
       {.ip = "127.0.0.2", .port = peer->port(), .serverKey = serverKey_, .others = peer.get()});
   EXPECT_EQ(Ask(server), 0);
