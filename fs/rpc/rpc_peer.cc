@@ -135,7 +135,7 @@ void RpcPeer::Adopt(std::unique_ptr<RpcConnection> conn) {
 void RpcPeer::ConnectionStands(RpcConnection* conn) {
   if (connectState_ <= Connecting) epoch_ = module_.NextEpoch();
   SetRpcDebugState();
-  conn->myConnId_ = ++nextConnId_;
+  conn->myConnId_ = module_.NextEpoch();
   if (!secure_ || connectState_ == Connected) {
     conn->connectState_ = Connected;
     return SetConnected();

@@ -160,7 +160,6 @@ class RpcPeer final : public RpcBinding,
   uint32_t epoch_ = 0;               // a new one each time the binding connects
   std::vector<IpAddr> blackListed_;  // addresses that are not connected to any more
   uint32_t nextCallId_ = 0;
-  uint32_t nextConnId_ = 0;
   List<RpcWorkArea, InRpcQueue> queue_;  // calls that no connection has taken, oldest first
   CallTable calls_;                      // calls that wait for their reply
   std::vector<std::unique_ptr<RpcConnection>> connections_;

@@ -123,6 +123,18 @@ TEST_F(SecureRpc, AServerMayCallItsClient) {
   EXPECT_EQ(RpcThr::SendRequest(server, 600, 1, &request_, &reply_), ENOSYS);
 }
 
+// The server finds the same client behind all these bindings, and must not take one's connection
+// for a replay of another's.
+TEST_F(SecureRpc, AServerMayHaveABindingForEachAddress) {
+  const std::vector<IpAddr> ips = RpcThr::GetLocalIpAddresses();
+  if (ips.size() < 2) GTEST_SKIP() << "this host has no two addresses but loopback ones";
+  const uint16_t port = StartModule(1);
+  for (const IpAddr& ip : ips) {
+    RpcBinding* server = RpcBinding::GetBindingTo({&ip, 1}, port, kCluster, 0);
+    EXPECT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_), 0) << ip.toString();
+  }
+}
+
 TEST_F(SecureRpc, SessionKeysChange) {
   RpcPeer::sessionKeySeconds_ = 0;  // with every frame
   RpcBinding* server = BindingTo(StartModule(1), {0x7f000001}, kCluster);
