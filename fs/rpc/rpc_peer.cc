@@ -68,7 +68,7 @@ void RpcPeer::ConnectToPeer(RpcWorkArea* wa) {
   if (const uint32_t threshold = inactiveThreshold100Millis_) {
     const auto now = Clock::now();
     const auto rested = now - std::exchange(lastRequest_, now);
-    if (connectState_ == Connected && calls_.empty() && contexts_ == 0 &&
+    if (!anon_ && connectState_ == Connected && calls_.empty() && contexts_ == 0 &&
         rested > std::chrono::milliseconds(100) * threshold) {
       CloseAllConnections(ECONNRESET);
     }

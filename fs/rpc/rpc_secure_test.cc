@@ -111,16 +111,22 @@ TEST_F(SecureRpc, ConnectionsOfOnePeerShareTheirKey) {
     ASSERT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_), 0) << i;
 }
 
+// Also after a rest that would end other connections.
 TEST_F(SecureRpc, AServerMayCallItsClient) {
+  RpcBinding::inactiveThreshold100Millis_ = 1;
   RpcBinding* server = BindingTo(StartModule(1), {0x7f000001}, kCluster);
   RpcThr::ExportProgram(new RpcProgram(600), 1);
-  std::jthread serve([] {
+  RpcBinding* known = nullptr;
+  std::jthread serve([&] {
     auto [client, call] = RpcThr::FetchNewCall(1);
     AuthenticationReq request, reply;
     EXPECT_EQ(RpcThr::SendRequest(client, kId, kEcho, &request, &reply), 0);
+    known = client;
     client->RejectCall(call);
   });
   EXPECT_EQ(RpcThr::SendRequest(server, 600, 1, &request_, &reply_), ENOSYS);
+  std::this_thread::sleep_for(std::chrono::milliseconds(150));
+  EXPECT_EQ(RpcThr::SendRequest(known, kId, kEcho, &request_, &reply_), 0);
 }
 
 // The server finds the same client behind all these bindings, and must not take one's connection
