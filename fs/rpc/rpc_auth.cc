@@ -206,10 +206,14 @@ void RpcPeer::ConnectionAuthenticated(const AuthenticationWA& auth, int err) {
   if (!err && response.challengeresponse() != auth.request.challenge() + 1) err = EACCES;
   if (err) {
     RPC_TRACE(1, "Authentication to %s failed with %d", GetPeerSockAddr().c_str(), err);
-    // Those that have yet to connect may fare better.
-    for (size_t i = connections_.size(); i-- > 0;) {
-      if (connections_[i]->connectState_ == Authenticating) connections_[i]->CloseConnection(err);
+    // Another connection may fare better: one that stands, or has yet to.
+    RpcConnection *failed = nullptr, *next = nullptr;
+    for (const auto& conn : connections_) {
+      if (conn->connectState_ != Authenticating) continue;
+      (conn.get() == auth.rpcWA.conn ? failed : next) = conn.get();
     }
+    if (next) StartAuthentication(next);
+    if (failed) failed->CloseConnection(err);
     return;
   }
   const std::string& key = response.sessionkey().key();

@@ -438,6 +438,18 @@ TEST_F(SecureRpc, TellsThatTheTicketHasExpired) {
   EXPECT_EQ(Ask(BindingTo(peer.port(), {0x7f000001, 0x7f000002}, kCluster)), EKEYEXPIRED);
 }
 
+// A network may let connections through and nothing that they carry.
+TEST_F(SecureRpc, AuthenticatesWhereItCan) {
+  RpcBinding::timeoutSeconds_ = 2;
+  standin::ScriptedPeer peer({.serverKey = serverKey_});
+  peer.Serve(kId, kEcho, Echo);
+  standin::ScriptedPeer other(
+      {.ip = "127.0.0.2", .port = peer.port(), .serverKey = serverKey_, .others = &peer});
+  peer.Inject(SecureServerProgramId, ChallengeResponseProc,
+              standin::Fault::Deliver({.silent = true}));
+  EXPECT_EQ(Ask(BindingTo(peer.port(), {0x7f000001, 0x7f000002}, kCluster)), 0);
+}
+
 // The first address of a server that has started anew may be one that was slow to connect before.
 TEST_F(SecureRpc, ServersForgetTheirKeys) {
   auto peer = std::make_unique<standin::ScriptedPeer>(
