@@ -266,6 +266,7 @@ struct TicketRefresh {
 
 void RpcBinding::RefreshTicketOnAllBinding(int module, CallbackFunc done, void* arg) {
   RpcBindingInstance* instance = RpcBindingInstance::Get(module);
+  if (!instance) return done(arg, 0);
   instance->Post([=] {
     auto* refresh = new TicketRefresh{done, arg};
     instance->ForEachPeer([refresh](RpcPeer* peer) { peer->RefreshTicket(refresh); });

@@ -64,10 +64,11 @@ class SecureRpc : public testing::Test {
     call.reply.data = call.request.data;
   }
 
-  static int Refresh() {
+  static int Refresh(int module = 0) {
     std::promise<int> result;
     RpcBinding::RefreshTicketOnAllBinding(
-        0, [](void* result, int err) { static_cast<std::promise<int>*>(result)->set_value(err); },
+        module,
+        [](void* result, int err) { static_cast<std::promise<int>*>(result)->set_value(err); },
         &result);
     return result.get_future().get();
   }
@@ -470,7 +471,8 @@ TEST_F(SecureRpc, ShowsRenewedTickets) {
   standin::ScriptedPeer peer({.serverKey = serverKey_});
   peer.Serve(kId, kEcho, Echo);
   RpcBinding* server = BindingTo(peer.port(), {0x7f000001}, kCluster);
-  EXPECT_EQ(Refresh(), 0);  // nobody is connected
+  EXPECT_EQ(Refresh(), 0);   // nobody is connected
+  EXPECT_EQ(Refresh(3), 0);  // does not run
   ASSERT_EQ(Ask(server), 0);
   UseTicket(1000);
   EXPECT_EQ(Refresh(), 0);
