@@ -96,6 +96,7 @@ int StreamUse::OpenTable(StringRef path, StringRef name) {
   if (int err = cluster->OpenTable(inCluster, &table)) {
     KTRACE(StreamsClient, Err, "%s does not exist", PrintableName(path).c_str());
     KTRACE(StreamsClient, Err, "Opening it failed with err %s (%d)", STRERROR(err), err);
+    isAbsent_ = err == ENOENT;
     return EINVAL;
   }
   if (!table->skarel()) {

@@ -79,6 +79,8 @@ class StreamUse {
   // Ends the use, if there is one, and returns `err`. After ESTALE, of either sign, the next use
   // opens the stream anew. The destructor is Done(0).
   int Done(int err);
+  // After Open has failed: whether a server has said that there is nothing by that name.
+  bool isAbsent() const { return isAbsent_; }
 
   const SkarelClient& client() const { return *client_; }
   const StreamRef& info() const { return info_; }
@@ -90,6 +92,7 @@ class StreamUse {
   const SkarelClient* client_ = nullptr;
   std::optional<ScopedIdentity> identity_;
   StreamRef info_;
+  bool isAbsent_ = false;
 };
 
 }  // namespace kivo::fs

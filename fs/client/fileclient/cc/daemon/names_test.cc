@@ -225,9 +225,11 @@ TEST_P(DaemonNames, AnOpenFileLosesOnlyTheNamesThatWereRemoved) {
   EXPECT_EQ(Names(dir), Strings{"c"});
   EXPECT_EQ(Senders<UnlinkRequest>(UnlinkProc), (Uids{kAnn, kBob}));
 
-  // The remover may not unlink where the file has gone: the process does.
+  // The remover may not unlink where the file has gone: the process does. Nor is the file forgotten
+  // when the answer to its removal is lost.
   ASSERT_EQ(EITHER(link, &fid, &dir, "b", &attr), 0);
   file = Open(fid, O_RDONLY);
+  cluster.Inject(kFileServers, RenameProc, Fault::Drop());
   EXPECT_EQ(EITHER(remove, &dir, "b", &fid, false, false), 0);
   cluster.Inject(kFileServers, UnlinkProc, Fault::Status(EPERM));
   EXPECT_EQ(Close(file), 0);
@@ -290,6 +292,7 @@ TEST_P(DaemonPaths, RemovesInTwoSteps) {
     EXPECT_TRUE(mark_delete(fs, &fid, &dir, &canDelete) == 0 && !canDelete);
     if (c.closesEarly) Close(file);
     if (c.refusal) cluster.Inject(kFileServers, RenameProc, Fault::Status(c.refusal));
+    if (c.closesEarly) cluster.Inject(kFileServers, RenameProc, Fault::Drop());
     EXPECT_EQ(OrErrno(make_hidden(fs, &dir, c.name)), c.refusal);
     if (!c.closesEarly) Close(file);
     EXPECT_EQ(Names(dir), c.left);

@@ -47,6 +47,18 @@ std::string NumberedName(std::string_view name, const Fid& file) {
   return (".fuse" + std::string(name)).substr(0, kMaxName - numbers.size()) + numbers;
 }
 
+// Without an answer a rename goes out again, and then the name may be gone because the first try
+// has moved it. Nobody else uses the hidden name.
+Task<int> Hide(Op& op, const Fid& file, const Fid& parent, const Fid& directory,
+               std::string_view name, std::string_view hidden, ops::Ask ask) {
+  const int err = co_await ops::Rename(op, parent, directory, name, hidden, ask);
+  if (err != ENOENT) co_return err;
+  Fid there;
+  const LookupOptions options{.start = &directory, .resolveLast = false, .skipCache = true};
+  const int lookup = co_await ops::LookupFid(op, hidden, &there, nullptr, nullptr, options);
+  co_return lookup == 0 && there == file ? 0 : err;
+}
+
 void UnlinkWithLastUser(Op& op, const Fid& file, const Fid& directory, const std::string& hidden) {
   CredentialsMsg remover;
   const bool isKnown = op.AddCredentials(&remover) == 0;
@@ -62,12 +74,14 @@ Task<int> ops::MakeHidden(Op& op, Fid parent, Fid file, std::string_view name, F
   const std::string hidden = NumberedName(name, file);
   *directory = usePhantomFilesDir ? itab.PhantomDir(file.cid) : Fid();
   int err = ESTALE;
-  if (directory->cid != 0) err = co_await Rename(op, parent, *directory, name, hidden, ask);
+  if (directory->cid != 0) {
+    err = co_await Hide(op, file, parent, *directory, name, hidden, ask);
+  }
   if (err == ESTALE || err == ENOENT) {  // the directory may be another one by now
     err = co_await GetPhantomFilesDirFid(op, file, directory);
     itab.SetPhantomDir(file.cid, err == 0 ? *directory : Fid());
     if (err != 0) *directory = parent;
-    err = co_await Rename(op, parent, *directory, name, hidden, ask);
+    err = co_await Hide(op, file, parent, *directory, name, hidden, ask);
   }
   if (err == 0) {
     UnlinkWithLastUser(op, file, *directory, hidden);
@@ -88,8 +102,9 @@ int FileNames::MakeHidden(const Fid& parent, const std::string& name) {
   if (hidden.size() > kMaxName || LookupFid(hidden, &other, nullptr, nullptr, options) != ENOENT) {
     hidden = NumberedName(name, file);
   }
-  if (int err = Rename(parent, parent, name, hidden)) return err;
   Op op(client());
+  const int err = op.Wait(Hide(op, file, parent, parent, name, hidden, ops::Ask::kDestination));
+  if (err != 0) return err;
   if (client().itab_->IsMarkedForDelete(file)) UnlinkWithLastUser(op, file, parent, hidden);
   return 0;
 }

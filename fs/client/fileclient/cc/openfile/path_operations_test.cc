@@ -180,6 +180,15 @@ TEST_F(PathOperations, WhatCannotBeMovedReplacesNothing) {
   EXPECT_EQ(rename(client, "/file", "/volume/file"), EXDEV);
   EXPECT_EQ(near.Contents("/volume/file"), "there");
 
+  // Of the destination it can't be told whether it is a directory to move into.
+  ASSERT_EQ(mkdirs(client, "/a", {}), 0);
+  ASSERT_EQ(mkdirs(client, "/b", {}), 0);
+  near.Inject(standin::kFileServers, PathWalkPlusProc, Fault::Status(EIO));
+  EXPECT_EQ(rename(client, "/a", "/b"), EIO);
+  EXPECT_EQ(rename(client, "/a", "/b"), 0);
+  Located found;
+  EXPECT_EQ(lookupattr(client, "/b/a", &found), 0);
+
   // A server that does not replace files itself.
   near.Inject(standin::kFileServers, RenameProc, Fault::Status(EEXIST));
   EXPECT_EQ(rename(client, "/file", "/third"), 0);

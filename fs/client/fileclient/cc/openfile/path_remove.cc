@@ -35,6 +35,12 @@ int Move(const Located& from, const std::string& source, const Located& to, cons
 
 bool IsMissing(int err) { return err == ENOENT || err == ESTALE; }
 
+// Whether a path that cannot be followed to its end surely names no directory that can be used.
+bool LeadsNowhere(int err) {
+  return IsMissing(err) || err == ENOTDIR || err == ELOOP || err == EACCES ||
+         err == kErrPathInOtherCluster;
+}
+
 int MoveTo(const PathScope& scope, const std::string& source, const std::string& destination,
            const RenameOptions& options) {
   Located from, to;
@@ -44,8 +50,10 @@ int MoveTo(const PathScope& scope, const std::string& source, const std::string&
   if (int err = options.checksLostAnswer ? LookUpEntry(from, leaf, &moved) : 0) return err;
   std::string name = leaf;
   bool replaces = false;
-  if (Locate(scope, destination, &to, {.skipCache = true}) != 0 ||
-      to.attr.fileType != FTDirectory) {
+  const int unfound = Locate(scope, destination, &to, {.skipCache = true});
+  // It may be an empty directory, which the source is to be put into and not to replace.
+  if (unfound != 0 && !LeadsNowhere(unfound)) return unfound;
+  if (unfound != 0 || to.attr.fileType != FTDirectory) {
     replaces = options.unlinksDestination && to.attr.fileType == FTRegular;
     std::string directory;
     if (int err = SplitPath(destination, &directory, &name)) return err;

@@ -172,7 +172,9 @@ void Subscriptions::RefreshMetadataFromServer(std::span<const TopicRef> topics, 
       to.isNewTopic = topic.isAwaited;
       Reassign(topic, to, cause);
     }
-    topic.isAwaited = !topic.stream;
+    // One that just could not be looked up may have had messages for long.
+    topic.isAwaited =
+        !topic.stream && (topic.isAwaited || found.isStreamAbsent || IsGone(found.rows[i]));
   }
   if (toAskFor.empty()) return;
   listener_.group().EnqueueSubscriptionWorkItem(SUBSCRIBE_TOPICS, streamName, std::move(toAskFor));

@@ -1,4 +1,5 @@
 #include "fs/client/skarel/cc/listener/test_consumer.h"
+#include "fs/proto/fileserver.pb.h"
 
 namespace kivo::fs::test {
 namespace {
@@ -52,6 +53,18 @@ TEST_F(Subscribe, LatestSkipsNothingOfATopicThatWasAwaited) {
     streams.Append({stream, "u", id}, {StreamMessage{.value = "v"}});
     consumer->RefreshTopicSubscriptions();
     EXPECT_EQ(Position(*consumer, {"/s", "u", id}), id);
+  }
+
+  // One that is there already is not taken for new because a look-up fails.
+  Append(0, 5);
+  for (const int program : {kTableServers, standin::kFileServers}) {
+    clock.Advance(std::chrono::minutes(1));  // the path is forgotten
+    cluster.Inject(program, program == kTableServers ? GetProc : PathWalkPlusProc,
+                   Fault::Status(EIO));
+    const Consumer late = Subscribed();
+    EXPECT_EQ(NumAssigned(*late), 0u);
+    late->ScanUnknownTopics();
+    EXPECT_EQ(Position(*late, t0), 5);
   }
 }
 

@@ -150,6 +150,7 @@ TopicRows LookUpTopics(const SkarelClient& client, StringRef streamName,
   StreamUse stream;
   int err = stream.Open(client, streamName);
   found.stream = stream.info();
+  found.isStreamAbsent = stream.isAbsent();
   while (err == 0 && found.rows.size() < topics.size()) {
     const auto rest = topics.subspan(found.rows.size());
     std::vector<TopicRow> rows;

@@ -34,6 +34,7 @@ bool SplitTopicName(StringRef fullName, StringRef* stream, StringRef* topic);
 // A row for each name, with a positive error. `stream` stays null if it can't be opened.
 struct TopicRows {
   StreamRef stream;
+  bool isStreamAbsent = false;
   std::vector<TopicRow> rows;
 };
 TopicRows LookUpTopics(const SkarelClient& client, StringRef streamName,
