@@ -136,6 +136,9 @@ TEST_F(ClusterTableTest, SiteFileSetsTheClientsOptions) {
   EXPECT_FALSE(table.tableMappingRules);
   EXPECT_STREQ(table_->GetDefaultClusterName(), "127.0.0.1:7222");
 
+  Make("c1 10.0.0.1", property("fs.kivo.block.size", "128m"));  // 128 bytes
+  EXPECT_FALSE(table.chunkSizePresentInConf);
+
   Make("c1 10.0.0.1", "<property>");  // not well-formed
   EXPECT_FALSE(table.chunkSizePresentInConf);
   EXPECT_STREQ(table_->GetDefaultClusterName(), "c1");
