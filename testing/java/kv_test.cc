@@ -1,5 +1,6 @@
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/bare_user.h"
 #include "testing/java/java_test.h"
 
 namespace kivo::fs::standin {
@@ -33,6 +34,13 @@ TEST_F(JavaTest, KeepsStoresInTwoClustersWithoutALocationService) {
                    reply.set_status(ENOENT);
                  }));
   EXPECT_EQ(Java("KvStores.rename", first, "/b/kv", "/moved"), "0");
+  // No directory takes the place of another because that could not be looked up.
+  const Fid root = FileTree::Root(2049);
+  BareUser(&cluster).Mkdir(root, "empty");
+  cluster.Inject(kFileServers, PathWalkPlusProc, Fault::Status(EIO));
+  EXPECT_EQ(Java("KvStores.rename", first, "/b", "/empty"), "5");
+  EXPECT_EQ(Java("KvStores.rename", first, "/b", "/empty"), "0");
+  EXPECT_TRUE(cluster.Walk("/empty/b"));
   Java("KvStores.close", first);
   EXPECT_EQ(Java("KvStores.rename", first, "/moved", "/back"), "22");
   EXPECT_EQ(Java("KvStores.rename", open(cluster, 2049), "/moved", "/back"), "0");

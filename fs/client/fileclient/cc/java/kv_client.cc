@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/server_addresses.h"
 #include "fs/client/fileclient/cc/openfile/client_options.h"
+#include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/common/cluster/clustertable.h"
 #include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/trace/client_tracing.h"
@@ -117,7 +118,9 @@ int Rename(const KvClient& kv, const std::string& src, const std::string& dst) {
   Place from, to;
   if (int err = kv.Split(src, &from)) return err;
   KivClntFileAttr attr;
-  if (kv.Find(dst, &to.parent, &attr, true) == 0 && attr.fileType == FTDirectory) {
+  const int unfound = kv.Find(dst, &to.parent, &attr, true);
+  if (unfound != 0 && !LeadsNowhere(unfound)) return unfound;
+  if (unfound == 0 && attr.fileType == FTDirectory) {
     to.name = from.name;
   } else if (int err = kv.Split(dst, &to)) {
     JNI_TRACE_AT(LevelOf(err), "rename: File %s, LookupFid rpc error = %d", dst.c_str(), err);

@@ -53,6 +53,12 @@ using PathOperation =
 [[nodiscard]] int Locate(const PathScope& scope, std::string_view path, Located* found,
                          const LocateOptions& options = {});
 
+// Whether a path that cannot be followed to its end surely names no directory that can be used.
+inline bool LeadsNowhere(int err) {
+  return err == ENOENT || err == ESTALE || err == ENOTDIR || err == ELOOP || err == EACCES ||
+         err == kErrPathInOtherCluster;
+}
+
 // Names are remembered for a while. When it turns out that the file behind one is gone, the path is
 // forgotten and all done once more, from the look-up on.
 template <class Attempt>

@@ -35,12 +35,6 @@ int Move(const Located& from, const std::string& source, const Located& to, cons
 
 bool IsMissing(int err) { return err == ENOENT || err == ESTALE; }
 
-// Whether a path that cannot be followed to its end surely names no directory that can be used.
-bool LeadsNowhere(int err) {
-  return IsMissing(err) || err == ENOTDIR || err == ELOOP || err == EACCES ||
-         err == kErrPathInOtherCluster;
-}
-
 int MoveTo(const PathScope& scope, const std::string& source, const std::string& destination,
            const RenameOptions& options) {
   Located from, to;
