@@ -58,6 +58,11 @@ void LogNoServer(CidCache& cache, const FsCall& call, const FsDescribe& describe
 
 }  // namespace
 
+bool MayHaveBeenCarriedOut(int err) {
+  return MayHaveArrived(err) && !KivoTicketErr(err) && err != kErrAuthenticateAgain &&
+         err != ENOSYS;
+}
+
 Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
   KivClient& client = op.client();
   CidCache& cache = *client.cidCache_;
@@ -137,6 +142,7 @@ Task<int> RunFsExchange(Op& op, FsCall call, Exchange exchange, CredentialsMsg* 
     FsReply reply;
     reply.err = co_await SendOnce(sender, attempt.binding, call.program, attempt.procedure,
                                   exchange, &reply.status);
+    if (call.mayBeDone && MayHaveBeenCarriedOut(reply.err)) *call.mayBeDone = true;
     reply.isTooBig = reply.err == E2BIG && (!exchange.request || IsTooBig(*exchange.request));
     co_return reply;
   };

@@ -37,6 +37,7 @@ struct FsCall {
   bool forceSoftMount = false;     // gives up after three tries also on a hard mount
   bool needsNewer = false;         // the older twin cannot do it
   int* timesSent = nullptr;        // counts how often it goes out
+  bool* mayBeDone = nullptr;       // set when a try has no answer: the next may meet what it did
   uint16_t program = 28;           // FileServerProgramId, or another that file servers serve
   bool forceHardMount = false;     // goes on until the client closes, whatever the mount
   bool anyCopyIfReadOnly = false;  // of a snapshot or a mirror, when its master fails an update
@@ -70,6 +71,8 @@ struct FsReply {
 // Whether the server may be at work on a try that the transport says has failed. Only one that is
 // not there at all never got it.
 constexpr bool MayHaveArrived(int err) { return err != 0 && err != ECONNREFUSED; }
+// Whether it may have done what was asked.
+bool MayHaveBeenCarriedOut(int err);
 
 // Sends one try.
 using FsSend = std::function<Task<FsReply>(Op&, const FsTry&)>;

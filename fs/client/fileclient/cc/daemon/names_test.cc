@@ -246,6 +246,25 @@ TEST_P(DaemonNames, AnOpenFileLosesOnlyTheNamesThatWereRemoved) {
   EXPECT_EQ(Names(dir), taken);
 }
 
+TEST_P(DaemonNames, AChangeWhoseAnswerIsLostIsNoFailure) {
+  FuseFid fid = Create("a"), sub;
+  ASSERT_EQ(EITHER(mkdir, &dir, "sub", 0, 0700, false, &sub, &attr), 0);
+  const auto twice = [&](int procedure, auto change) {
+    cluster.Inject(kFileServers, procedure, Fault::Drop());
+    const int first = change();
+    return std::pair(first, change());
+  };
+  EXPECT_EQ(twice(HardLinkProc, [&] { return EITHER(link, &fid, &dir, "b", &attr); }),
+            std::pair(0, EEXIST));
+  EXPECT_EQ(twice(RenameProc, [&] { return EITHER(rename, &dir, "a", &sub, "c"); }),
+            std::pair(0, ENOENT));
+  EXPECT_EQ(twice(UnlinkProc, [&] { return EITHER(remove, &sub, "c", &fid, false, false); }),
+            std::pair(0, ENOENT));
+  EXPECT_EQ(twice(RmdirProc, [&] { return EITHER(remove, &dir, "sub", &sub, false, false); }),
+            std::pair(0, ESTALE));
+  EXPECT_EQ(Names(dir), Strings{"b"});
+}
+
 TEST_P(DaemonNames, HiddenFilesGatherInTheirVolume) {
   params.usePhantomFilesDir = true;
   ASSERT_EQ(fuseInit(nullptr, &params), 0);

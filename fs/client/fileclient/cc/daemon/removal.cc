@@ -66,7 +66,10 @@ Task<int> Rename(Op& op, Fid srcParent, const char* src, Fid dstParent, const ch
   InodeTab& itab = *op.client().itab_;
   if (itab.IsMarkedForDelete(srcParent) || itab.IsMarkedForDelete(dstParent)) co_return ENOENT;
   if (!dst) dst = src;
-  const int err = co_await ops::Rename(op, srcParent, dstParent, src, dst, WhomToAsk(op));
+  Fid moved;  // or none: the rename tells what is wrong
+  const LookupOptions itself{.start = &srcParent, .resolveLast = false};
+  (void)co_await ops::LookupFid(op, src, &moved, nullptr, nullptr, itself);
+  const int err = co_await ops::Rename(op, srcParent, dstParent, src, dst, WhomToAsk(op), moved);
   if (err != 0) OP_TRACE(op, Err, "rename: file %s, errno %d", src, err);
   co_return err;
 }

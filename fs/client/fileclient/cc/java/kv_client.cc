@@ -126,15 +126,9 @@ int Rename(const KvClient& kv, const std::string& src, const std::string& dst) {
     JNI_TRACE_AT(LevelOf(err), "rename: File %s, LookupFid rpc error = %d", dst.c_str(), err);
     return err;
   }
-  const auto find = [&](const Place& place, Fid* fid) {
-    return kv.client->LookupFid(place.name, fid, nullptr, nullptr,
-                                {.start = &place.parent, .resolveLast = false, .skipCache = true});
-  };
-  Fid moved, there;
-  if (int err = find(from, &moved)) return err;
-  const int err = kv.client->Rename(from.parent, to.parent, from.name, to.name);
-  // A request whose answer was lost is sent again, and then finds nothing to move.
-  return (err == ENOENT || err == ESTALE) && find(to, &there) == 0 && there == moved ? 0 : err;
+  Fid moved;
+  if (int err = kv.Find(src, &moved)) return err;
+  return kv.client->Rename(from.parent, to.parent, from.name, to.name, moved);
 }
 
 }  // namespace

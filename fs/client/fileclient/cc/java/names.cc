@@ -11,9 +11,8 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_remove, jobject, jlong clntPtr
   const Chars path =
       call.Path(jpath, "remove failed, could not get path name ",
                 "remove failed, invalid path, path name length of 0", {.result = -1});
-  return call.As(userInfo).Run([&] {
-    return remove(call.scope(), path, recursive, {.batched = true, .checksLostAnswer = true});
-  });
+  return call.As(userInfo).Run(
+      [&] { return remove(call.scope(), path, recursive, {.batched = true}); });
 }
 
 // Without a name it empties the directory itself.
@@ -44,9 +43,8 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_rename, jobject, jlong clntPtr
       call.Path(src, kNull, "rename failed, invalid source, NULL source path name", {-1, -1});
   const Chars to = call.Path(
       dst, kNull, "rename failed, invalid destination, NULL destination path name", {-1, -1});
-  return call.As(userInfo).Run([&] {
-    return rename(call.scope(), from, to, {.unlinksDestination = false, .checksLostAnswer = true});
-  });
+  return call.As(userInfo).Run(
+      [&] { return rename(call.scope(), from, to, {.unlinksDestination = false}); });
 }
 
 KIVO_NATIVE(jstring, Java_com_kivo_fs_jni_KivoClient_readlink, jobject, jlong clntPtr,

@@ -168,9 +168,9 @@ int FileNames::RmdirsBatched(const Fid& parent, const std::string& name) {
 }
 
 int FileNames::Rename(const Fid& srcParent, const Fid& dstParent, const std::string& src,
-                      const std::string& dst) {
+                      const std::string& dst, const Fid& moved) {
   Op op(client());
-  return op.Wait(ops::Rename(op, srcParent, dstParent, src, dst));
+  return op.Wait(ops::Rename(op, srcParent, dstParent, src, dst, ops::Ask::kDestination, moved));
 }
 
 int FileNames::MakeHidden(const Fid& parent, const Fid& file, const std::string& name,

@@ -131,8 +131,9 @@ class FileNames : public Capability<FileNames> {
   // it can, and returns the error of removing the directory, or without a name the first one.
   [[nodiscard]] int Rmdirs(const Fid& parent, const std::string& name);
   [[nodiscard]] int RmdirsBatched(const Fid& parent, const std::string& name);
+  // `moved` as in ops.h.
   [[nodiscard]] int Rename(const Fid& srcParent, const Fid& dstParent, const std::string& src,
-                           const std::string& dst);
+                           const std::string& dst, const Fid& moved = {});
 
   // For a file that is removed while somebody uses it: moves it out of sight, under a name by which
   // its last user unlinks it. The second may move it to another directory, and says to which.

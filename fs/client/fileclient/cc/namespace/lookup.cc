@@ -145,6 +145,13 @@ Task<int> ops::LookupFid(Op& op, std::string_view path, Fid* fid, KivClntFileAtt
   return LookUp(op, path, fid, isKnown, attr, trailpath, options);
 }
 
+Task<int> UnlessNamed(Op& op, int err, Fid file, Fid directory, std::string_view name) {
+  Fid there;
+  const LookupOptions options{.start = &directory, .resolveLast = false, .skipCache = true};
+  const int lookup = co_await ops::LookupFid(op, name, &there, nullptr, nullptr, options);
+  co_return lookup == 0 && there == file ? 0 : err;
+}
+
 void FileNames::RemovePathFromDirentCache(std::string_view path, const Fid* start) {
   client().direntCache_->RemovePath(start ? *start : KnownRootFid(), path);
 }

@@ -91,8 +91,10 @@ Task<int> Unlink(Op& op, Fid parent, std::string name);
 Task<int> Rmdir(Op& op, Fid parent, std::string_view name);
 Task<int> Rmdirs(Op& op, Fid parent, std::string_view name);
 Task<int> RmdirsBatched(Op& op, Fid parent, std::string_view name);
+// `moved` is the file that has the name, if the caller knows it. Without an answer the request goes
+// out again, and then the file may be where it should be already.
 Task<int> Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src, std::string_view dst,
-                 Ask ask = Ask::kDestination);
+                 Ask ask = Ask::kDestination, Fid moved = {});
 Task<int> MakeHidden(Op& op, Fid parent, Fid file, std::string_view name, Fid* directory,
                      Ask ask = Ask::kDestination);
 Task<int> GetPhantomFilesDirFid(Op& op, Fid file, Fid* directory);

@@ -7,7 +7,7 @@ namespace kivo::fs {
 std::atomic<bool> usePhantomFilesDir = false;
 
 Task<int> ops::Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src,
-                      std::string_view dst, Ask ask) {
+                      std::string_view dst, Ask ask, Fid moved) {
   KivClient& client = op.client();
   RenameRequest request;
   RenameResponse response;
@@ -27,6 +27,9 @@ Task<int> ops::Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src
   err = co_await CallFileServer(op, call, &request, &response, describe);
   client.direntCache_->Remove(srcParent, src);
   client.direntCache_->Remove(dstParent, dst);
+  if ((err == ENOENT || err == ESTALE) && moved.cid != 0) {
+    err = co_await UnlessNamed(op, err, moved, dstParent, dst);
+  }
   if (err != 0) co_return err;
   RefreshOrForget(*client.itab_, srcParent, response.has_postsrcparentattr(),
                   {response.postsrcparentattr(), asked});
@@ -47,18 +50,6 @@ std::string NumberedName(std::string_view name, const Fid& file) {
   return (".fuse" + std::string(name)).substr(0, kMaxName - numbers.size()) + numbers;
 }
 
-// Without an answer a rename goes out again, and then the name may be gone because the first try
-// has moved it. Nobody else uses the hidden name.
-Task<int> Hide(Op& op, const Fid& file, const Fid& parent, const Fid& directory,
-               std::string_view name, std::string_view hidden, ops::Ask ask) {
-  const int err = co_await ops::Rename(op, parent, directory, name, hidden, ask);
-  if (err != ENOENT) co_return err;
-  Fid there;
-  const LookupOptions options{.start = &directory, .resolveLast = false, .skipCache = true};
-  const int lookup = co_await ops::LookupFid(op, hidden, &there, nullptr, nullptr, options);
-  co_return lookup == 0 && there == file ? 0 : err;
-}
-
 void UnlinkWithLastUser(Op& op, const Fid& file, const Fid& directory, const std::string& hidden) {
   CredentialsMsg remover;
   const bool isKnown = op.AddCredentials(&remover) == 0;
@@ -75,13 +66,13 @@ Task<int> ops::MakeHidden(Op& op, Fid parent, Fid file, std::string_view name, F
   *directory = usePhantomFilesDir ? itab.PhantomDir(file.cid) : Fid();
   int err = ESTALE;
   if (directory->cid != 0) {
-    err = co_await Hide(op, file, parent, *directory, name, hidden, ask);
+    err = co_await Rename(op, parent, *directory, name, hidden, ask, file);
   }
   if (err == ESTALE || err == ENOENT) {  // the directory may be another one by now
     err = co_await GetPhantomFilesDirFid(op, file, directory);
     itab.SetPhantomDir(file.cid, err == 0 ? *directory : Fid());
     if (err != 0) *directory = parent;
-    err = co_await Hide(op, file, parent, *directory, name, hidden, ask);
+    err = co_await Rename(op, parent, *directory, name, hidden, ask, file);
   }
   if (err == 0) {
     UnlinkWithLastUser(op, file, *directory, hidden);
@@ -102,9 +93,8 @@ int FileNames::MakeHidden(const Fid& parent, const std::string& name) {
   if (hidden.size() > kMaxName || LookupFid(hidden, &other, nullptr, nullptr, options) != ENOENT) {
     hidden = NumberedName(name, file);
   }
+  if (int err = Rename(parent, parent, name, hidden, file)) return err;
   Op op(client());
-  const int err = op.Wait(Hide(op, file, parent, parent, name, hidden, ops::Ask::kDestination));
-  if (err != 0) return err;
   if (client().itab_->IsMarkedForDelete(file)) UnlinkWithLastUser(op, file, parent, hidden);
   return 0;
 }

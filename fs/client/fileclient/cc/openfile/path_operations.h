@@ -31,13 +31,12 @@ struct Located;
 [[nodiscard]] int createHardlink(const PathScope& scope, const std::string& source,
                                  const std::string& destination);
 
-// ==== Names that go (path_remove.cc)
+// ==== Names that go (path_remove.cc). When an entry is missing because of an earlier try, whose
+// answer was lost, all is well.
 
 struct RenameOptions {
   // For a server that replaces no file by itself: whether the file is unlinked to make room.
   bool unlinksDestination = true;
-  // When the entry is missing because an earlier try moved it, whose answer was lost, all is well.
-  bool checksLostAnswer = false;
 };
 // Moves into `destination` if that is a directory, and replaces it if it is a file. Nothing is
 // replaced by something that cannot be moved. The trail path of a destination lacks its last name.
@@ -45,8 +44,7 @@ struct RenameOptions {
                          const std::string& destination, const RenameOptions& options = {});
 
 struct RemoveOptions {
-  bool batched = false;           // of a tree goes what can, whatever fails
-  bool checksLostAnswer = false;  // as above
+  bool batched = false;  // of a tree goes what can, whatever fails
 };
 // Of links only the link itself goes, also of those to volumes.
 [[nodiscard]] int remove(const PathScope& scope, const std::string& path, bool recursive,

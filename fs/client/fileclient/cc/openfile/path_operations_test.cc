@@ -183,11 +183,18 @@ TEST_F(PathOperations, WhatCannotBeMovedReplacesNothing) {
   // Of the destination it can't be told whether it is a directory to move into.
   ASSERT_EQ(mkdirs(client, "/a", {}), 0);
   ASSERT_EQ(mkdirs(client, "/b", {}), 0);
-  near.Inject(standin::kFileServers, PathWalkPlusProc, Fault::Status(EIO));
+  near.Inject(standin::kFileServers, PathWalkPlusProc, Fault::Status(EIO), 1, 1);
   EXPECT_EQ(rename(client, "/a", "/b"), EIO);
   EXPECT_EQ(rename(client, "/a", "/b"), 0);
   Located found;
   EXPECT_EQ(lookupattr(client, "/b/a", &found), 0);
+
+  // Nor is what has been moved or removed taken for missing because the answer is lost.
+  near.Inject(standin::kFileServers, RenameProc, Fault::Drop());
+  EXPECT_EQ(rename(client, "/b/a", "/c"), 0);
+  near.Inject(standin::kFileServers, RmdirProc, Fault::Drop());
+  EXPECT_EQ(remove(client, "/c", false), 0);
+  EXPECT_EQ(lookupattr(client, "/c", &found), ENOENT);
 
   // A server that does not replace files itself.
   near.Inject(standin::kFileServers, RenameProc, Fault::Status(EEXIST));

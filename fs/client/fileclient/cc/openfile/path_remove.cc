@@ -20,28 +20,25 @@ bool IsRemoved(const Located& directory) {
 }
 
 int Move(const Located& from, const std::string& source, const Located& to, const std::string& name,
-         bool replaces) {
-  KivClntFileAttr moved;
-  if (from.fid == to.fid && source == name) return LookUpEntry(from, source, &moved);
+         bool replaces, KivClntFileAttr moved) {
+  if (from.fid == to.fid && source == name) return 0;
   KivClient& client = *from.client;
-  const int err = client.Rename(from.fid, to.fid, source, name);
+  const int err = client.Rename(from.fid, to.fid, source, name, moved.fid);
   if (err != EEXIST || !replaces) return err;
   // A server that replaces nothing. The file only goes for one that can take its place.
   if (int missing = LookUpEntry(from, source, &moved)) return missing;
   const int removed = client.Unlink(to.fid, name);
   if (removed != 0 && removed != ENOENT && removed != ESTALE) return removed;
-  return client.Rename(from.fid, to.fid, source, name);
+  return client.Rename(from.fid, to.fid, source, name, moved.fid);
 }
-
-bool IsMissing(int err) { return err == ENOENT || err == ESTALE; }
 
 int MoveTo(const PathScope& scope, const std::string& source, const std::string& destination,
            const RenameOptions& options) {
   Located from, to;
   std::string leaf;
-  KivClntFileAttr moved, there;
+  KivClntFileAttr moved;
   if (int err = LocateParent(scope, source, &from, &leaf)) return err;
-  if (int err = options.checksLostAnswer ? LookUpEntry(from, leaf, &moved) : 0) return err;
+  if (int err = LookUpEntry(from, leaf, &moved)) return err;
   std::string name = leaf;
   bool replaces = false;
   const int unfound = Locate(scope, destination, &to, {.skipCache = true});
@@ -55,9 +52,7 @@ int MoveTo(const PathScope& scope, const std::string& source, const std::string&
   }
   if (!InSameCluster(from, to)) return kErrPathInOtherCluster;
   if (IsRemoved(from) || IsRemoved(to)) return ENOENT;
-  const int err = Move(from, leaf, to, name, replaces);
-  if (!options.checksLostAnswer || !IsMissing(err)) return err;
-  return LookUpEntry(to, name, &there) == 0 && there.fid == moved.fid ? 0 : err;
+  return Move(from, leaf, to, name, replaces, moved);
 }
 
 int RemoveEntry(const Located& parent, const std::string& name, bool recursive,
@@ -72,8 +67,8 @@ int RemoveEntry(const Located& parent, const std::string& name, bool recursive,
                   : options.batched ? client.RmdirsBatched(parent.fid, name)
                                     : client.Rmdirs(parent.fid, name);
   client.itab_->Invalidate(parent.fid, /*force=*/false);
-  if (!options.checksLostAnswer || !IsMissing(err)) return err;
-  return client.DoGetAttr(entry.fid, &left) == ESTALE ? 0 : err;
+  const bool isMissing = err == ENOENT || err == ESTALE;
+  return isMissing && client.DoGetAttr(entry.fid, &left) == ESTALE ? 0 : err;
 }
 
 }  // namespace

@@ -20,11 +20,6 @@ namespace {
 
 constexpr int kErrPlainRows = EILSEQ;  // the table takes rows only encrypted
 
-bool MayHaveBeenCarriedOut(int err) {
-  return MayHaveArrived(err) && !KivoTicketErr(err) && err != kErrAuthenticateAgain &&
-         err != ENOSYS;
-}
-
 void LogNoServer(const TableProc& proc, const Fid& fid, const RowData* data) {
   if (proc.failedAs) {
     KTRACE(Client, Err, "%s failed on table %s, no server found for cid %u fid %s", proc.failedAs,

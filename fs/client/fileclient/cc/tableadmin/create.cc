@@ -1,5 +1,5 @@
 // Making tables. Every request goes to the container of the parent directory.
-#include "fs/client/fileclient/cc/namespace/ops.h"
+#include "fs/client/fileclient/cc/namespace/entries.h"
 #include "fs/client/fileclient/cc/tableadmin/admin_call.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -131,12 +131,9 @@ int TableAdmin::DirConnectTable(const Fid& pfid, StringRef tableName, const Fid&
   if (creds) *request.mutable_creds() = *creds;
   DirConnectResponse response;
   int err = CallTableServer(client(), kConnect, pfid, &request, &response);
-  if (err == EEXIST) {  // perhaps by this very request: it goes out again when an answer is lost
-    Fid there;
+  if (err == EEXIST) {
     Op op(client(), creds);
-    const LookupOptions options{.start = &pfid, .resolveLast = false, .skipCache = true};
-    const int lookup = op.Wait(ops::LookupFid(op, tableName, &there, nullptr, nullptr, options));
-    if (lookup == 0 && there == tableFid) err = 0;
+    err = op.Wait(UnlessNamed(op, err, tableFid, pfid, tableName));
   }
   if (err != 0) {
     KTRACE(Client, Err, "DirConnect failed for table %s, pfid %s, error = %d",
