@@ -56,7 +56,6 @@ const std::string& Noise() {
   _Exit(1);
 }
 
-// Where the reply to a removal or a rename is lost, the next try finds nothing left to do: ENOENT.
 class User {
  public:
   explicit User(int number)
@@ -245,12 +244,12 @@ class User {
   }
 
   void Rename(const std::string& from, const std::string& to) {
-    Check(hdfsRename(fs, from.c_str(), to.c_str()) == 0 || errno == ENOENT, "rename", from);
+    Check(hdfsRename(fs, from.c_str(), to.c_str()) == 0, "rename", from);
     Check((hdfsExists(fs, from.c_str()) == 0) == (from == to), "exists after rename", from);
   }
 
   void Remove(const std::string& path) {
-    Check(hdfsDelete(fs, path.c_str(), 0) == 0 || errno == ENOENT, "delete", path);
+    Check(hdfsDelete(fs, path.c_str(), 0) == 0, "delete", path);
     files_.erase(path);
     Check(hdfsExists(fs, path.c_str()) == -1 && errno == ENOENT, "exists after delete", path);
   }
