@@ -102,10 +102,13 @@ Task<int> ops::RemoveXAttr(Op& op, Fid fid, std::string_view name) {
   RemoveXAttrRequest request;
   RemoveXAttrResponse response;
   request.mutable_name()->assign(name);
-  const FsCall call{RemoveXAttrProc, "RemoveXAttrProc", fid, true};
+  bool mayBeDone = false;
+  FsCall call{RemoveXAttrProc, "RemoveXAttrProc", fid, true};
+  call.mayBeDone = &mayBeDone;
   const int err =
       co_await CallForXAttr(op, call, "RemoveXAttr: AddCreds err", "for fid:", &request, &response);
   OutdateIfGoverned(op, fid, name);
+  if (err == ENOENT && mayBeDone) co_return 0;
   co_return err;
 }
 

@@ -254,6 +254,9 @@ TEST_P(DaemonNames, AChangeWhoseAnswerIsLostIsNoFailure) {
     const int first = change();
     return std::pair(first, change());
   };
+  ASSERT_EQ(EITHER(setxattr, &fid, "user.a", "b", 1), 0);
+  EXPECT_EQ(twice(RemoveXAttrProc, [&] { return EITHER(removexattr, &fid, "user.a"); }),
+            std::pair(0, ENODATA));
   EXPECT_EQ(twice(HardLinkProc, [&] { return EITHER(link, &fid, &dir, "b", &attr); }),
             std::pair(0, EEXIST));
   EXPECT_EQ(twice(RenameProc, [&] { return EITHER(rename, &dir, "a", &sub, "c"); }),
