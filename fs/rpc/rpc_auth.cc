@@ -66,6 +66,11 @@ bool RpcPeer::FetchTicket() {
   return true;
 }
 
+int RpcPeer::TicketError() const {
+  if (!ticketAndKeyToUse_) return kErrNoTicket;
+  return Security::IsTicketAndKeyUsable(*ticketAndKeyToUse_) ? 0 : EKEYEXPIRED;
+}
+
 int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
                        std::string* header) {
   if (int err = OfferNextSessionKey(header)) return err;
@@ -75,13 +80,8 @@ int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
     return 0;
   }
 
-  // A renewed ticket may be there by now.
-  auto usable = [this] {
-    return ticketAndKeyToUse_ && Security::IsTicketAndKeyUsable(*ticketAndKeyToUse_);
-  };
-  if (!usable() && (!FetchTicket() || !usable())) {
-    return ticketAndKeyToUse_ ? EKEYEXPIRED : kErrNoTicket;
-  }
+  if (TicketError()) FetchTicket();  // a renewed one may be there by now
+  if (int err = TicketError()) return err;
   if (wa.isAuthRequest_ || firstRequest || sessionKey_.empty()) {
     ticketShown_ = ticketAndKeyToUse_;
     with->key = ticketAndKeyToUse_->userkey();
@@ -206,10 +206,14 @@ void RpcPeer::ConnectionAuthenticated(const AuthenticationWA& auth, int err) {
   if (!err && response.challengeresponse() != auth.request.challenge() + 1) err = EACCES;
   if (err) {
     RPC_TRACE(1, "Authentication to %s failed with %d", GetPeerSockAddr().c_str(), err);
-    // Those that have yet to connect may fare better.
-    for (size_t i = connections_.size(); i-- > 0;) {
-      if (connections_[i]->connectState_ == Authenticating) connections_[i]->CloseConnection(err);
+    // Another connection may fare better: one that stands, or has yet to.
+    RpcConnection *failed = nullptr, *next = nullptr;
+    for (const auto& conn : connections_) {
+      if (conn->connectState_ != Authenticating) continue;
+      (conn.get() == auth.rpcWA.conn ? failed : next) = conn.get();
     }
+    if (next) StartAuthentication(next);
+    if (failed) failed->CloseConnection(err);
     return;
   }
   const std::string& key = response.sessionkey().key();
@@ -262,6 +266,7 @@ struct TicketRefresh {
 
 void RpcBinding::RefreshTicketOnAllBinding(int module, CallbackFunc done, void* arg) {
   RpcBindingInstance* instance = RpcBindingInstance::Get(module);
+  if (!instance) return done(arg, 0);
   instance->Post([=] {
     auto* refresh = new TicketRefresh{done, arg};
     instance->ForEachPeer([refresh](RpcPeer* peer) { peer->RefreshTicket(refresh); });

@@ -68,7 +68,7 @@ void RpcPeer::ConnectToPeer(RpcWorkArea* wa) {
   if (const uint32_t threshold = inactiveThreshold100Millis_) {
     const auto now = Clock::now();
     const auto rested = now - std::exchange(lastRequest_, now);
-    if (connectState_ == Connected && calls_.empty() && contexts_ == 0 &&
+    if (!anon_ && connectState_ == Connected && calls_.empty() && contexts_ == 0 &&
         rested > std::chrono::milliseconds(100) * threshold) {
       CloseAllConnections(ECONNRESET);
     }
@@ -90,10 +90,13 @@ int RpcPeer::Connect() {
     if (anon_) return EADDRNOTAVAIL;
     addresses = addresses_;
   }
-  if (secure_ && !FetchTicket() && !ticketAndKeyToUse_) {
-    RPC_TRACE(1, "Unable to connect to the peer %s as ticket is not present",
-              GetPeerSockAddr().c_str());
-    return kErrNoTicket;
+  if (secure_) {
+    FetchTicket();
+    if (int err = TicketError()) {
+      RPC_TRACE(1, "Unable to connect to the peer %s as ticket %s", GetPeerSockAddr().c_str(),
+                err == kErrNoTicket ? "is not present" : "has expired");
+      return err;
+    }
   }
   SetRpcDebugState();
   if (addresses.empty()) return EREMOTEIO;
@@ -132,7 +135,7 @@ void RpcPeer::Adopt(std::unique_ptr<RpcConnection> conn) {
 void RpcPeer::ConnectionStands(RpcConnection* conn) {
   if (connectState_ <= Connecting) epoch_ = module_.NextEpoch();
   SetRpcDebugState();
-  conn->myConnId_ = ++nextConnId_;
+  conn->myConnId_ = module_.NextEpoch();
   if (!secure_ || connectState_ == Connected) {
     conn->connectState_ = Connected;
     return SetConnected();

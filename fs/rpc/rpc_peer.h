@@ -160,7 +160,6 @@ class RpcPeer final : public RpcBinding,
   uint32_t epoch_ = 0;               // a new one each time the binding connects
   std::vector<IpAddr> blackListed_;  // addresses that are not connected to any more
   uint32_t nextCallId_ = 0;
-  uint32_t nextConnId_ = 0;
   List<RpcWorkArea, InRpcQueue> queue_;  // calls that no connection has taken, oldest first
   CallTable calls_;                      // calls that wait for their reply
   std::vector<std::unique_ptr<RpcConnection>> connections_;
@@ -212,7 +211,9 @@ class RpcPeer final : public RpcBinding,
   void ForgetKeys();
   void Close(int err);
 
+  // Makes the present ticket of the cluster ticketAndKeyToUse_. False, and that stays, without one.
   bool FetchTicket();
+  [[nodiscard]] int TicketError() const;  // why that cannot be shown, or 0
   [[nodiscard]] int ChooseReplyKey(const RpcCallContext& call, FrameKey* with) const;
   [[nodiscard]] int OfferNextSessionKey(std::string* header);
   void StartAuthentication(RpcConnection* conn);

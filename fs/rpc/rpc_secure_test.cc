@@ -64,10 +64,11 @@ class SecureRpc : public testing::Test {
     call.reply.data = call.request.data;
   }
 
-  static int Refresh() {
+  static int Refresh(int module = 0) {
     std::promise<int> result;
     RpcBinding::RefreshTicketOnAllBinding(
-        0, [](void* result, int err) { static_cast<std::promise<int>*>(result)->set_value(err); },
+        module,
+        [](void* result, int err) { static_cast<std::promise<int>*>(result)->set_value(err); },
         &result);
     return result.get_future().get();
   }
@@ -111,16 +112,34 @@ TEST_F(SecureRpc, ConnectionsOfOnePeerShareTheirKey) {
     ASSERT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_), 0) << i;
 }
 
+// Also after a rest that would end other connections.
 TEST_F(SecureRpc, AServerMayCallItsClient) {
+  RpcBinding::inactiveThreshold100Millis_ = 1;
   RpcBinding* server = BindingTo(StartModule(1), {0x7f000001}, kCluster);
   RpcThr::ExportProgram(new RpcProgram(600), 1);
-  std::jthread serve([] {
+  RpcBinding* known = nullptr;
+  std::jthread serve([&] {
     auto [client, call] = RpcThr::FetchNewCall(1);
     AuthenticationReq request, reply;
     EXPECT_EQ(RpcThr::SendRequest(client, kId, kEcho, &request, &reply), 0);
+    known = client;
     client->RejectCall(call);
   });
   EXPECT_EQ(RpcThr::SendRequest(server, 600, 1, &request_, &reply_), ENOSYS);
+  std::this_thread::sleep_for(std::chrono::milliseconds(150));
+  EXPECT_EQ(RpcThr::SendRequest(known, kId, kEcho, &request_, &reply_), 0);
+}
+
+// The server finds the same client behind all these bindings, and must not take one's connection
+// for a replay of another's.
+TEST_F(SecureRpc, AServerMayHaveABindingForEachAddress) {
+  const std::vector<IpAddr> ips = RpcThr::GetLocalIpAddresses();
+  if (ips.size() < 2) GTEST_SKIP() << "this host has no two addresses but loopback ones";
+  const uint16_t port = StartModule(1);
+  for (const IpAddr& ip : ips) {
+    RpcBinding* server = RpcBinding::GetBindingTo({&ip, 1}, port, kCluster, 0);
+    EXPECT_EQ(RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_), 0) << ip.toString();
+  }
 }
 
 TEST_F(SecureRpc, SessionKeysChange) {
@@ -393,27 +412,56 @@ TEST_F(SecureRpc, TicketsChangeDuringTheHandshake) {
   ask.join();
 }
 
+// Where nobody answers: with one connection this port is full. Whoever connects meanwhile gets
+// through with a retry once this has ended.
+class SilentAddress {
+ public:
+  SilentAddress(const std::string& ip, uint16_t port) {
+    sockaddr_storage address;
+    const socklen_t size = standin::SocketAddress(ip, port, &address);
+    const int on = 1;
+    setsockopt(full_.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    EXPECT_EQ(bind(full_.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(listen(full_.get(), 0), 0);
+    EXPECT_EQ(::connect(only_.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  }
+
+ private:
+  const UniqueFd full_{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+  const UniqueFd only_{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+};
+
+// The user must log in again, and hears of it whatever becomes of the server's other address.
+TEST_F(SecureRpc, TellsThatTheTicketHasExpired) {
+  UseTicket(1000, -10);
+  standin::ScriptedPeer peer({.serverKey = serverKey_});
+  const SilentAddress silent("127.0.0.2", peer.port());
+  EXPECT_EQ(Ask(BindingTo(peer.port(), {0x7f000001, 0x7f000002}, kCluster)), EKEYEXPIRED);
+}
+
+// A network may let connections through and nothing that they carry.
+TEST_F(SecureRpc, AuthenticatesWhereItCan) {
+  RpcBinding::timeoutSeconds_ = 2;
+  standin::ScriptedPeer peer({.serverKey = serverKey_});
+  peer.Serve(kId, kEcho, Echo);
+  standin::ScriptedPeer other(
+      {.ip = "127.0.0.2", .port = peer.port(), .serverKey = serverKey_, .others = &peer});
+  peer.Inject(SecureServerProgramId, ChallengeResponseProc,
+              standin::Fault::Deliver({.silent = true}));
+  EXPECT_EQ(Ask(BindingTo(peer.port(), {0x7f000001, 0x7f000002}, kCluster)), 0);
+}
+
 // The first address of a server that has started anew may be one that was slow to connect before.
 TEST_F(SecureRpc, ServersForgetTheirKeys) {
   auto peer = std::make_unique<standin::ScriptedPeer>(
       standin::ScriptedPeer::Options{.serverKey = serverKey_});
   peer->Serve(kId, kEcho, Echo);
-  // With one connection this port is full: the next one takes a second, its first retry.
-  const int full = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  const int only = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  const int on = 1;
-  setsockopt(full, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  sockaddr_storage address;
-  const socklen_t size = standin::SocketAddress("127.0.0.2", peer->port(), &address);
-  ASSERT_EQ(bind(full, reinterpret_cast<sockaddr*>(&address), size), 0);
-  ASSERT_EQ(listen(full, 0), 0);
-  ASSERT_EQ(::connect(only, reinterpret_cast<sockaddr*>(&address), size), 0);
+  std::optional<SilentAddress> silent(std::in_place, "127.0.0.2", peer->port());
 
   RpcBinding* server = BindingTo(peer->port(), {0x7f000001, 0x7f000002}, kCluster);
   ASSERT_EQ(Ask(server), 0);
   peer->Stop();
-  close(only);
-  close(full);
+  silent.reset();
   standin::ScriptedPeer again(
       {.ip = "127.0.0.2", .port = peer->port(), .serverKey = serverKey_, .others = peer.get()});
   EXPECT_EQ(Ask(server), 0);
@@ -423,7 +471,8 @@ TEST_F(SecureRpc, ShowsRenewedTickets) {
   standin::ScriptedPeer peer({.serverKey = serverKey_});
   peer.Serve(kId, kEcho, Echo);
   RpcBinding* server = BindingTo(peer.port(), {0x7f000001}, kCluster);
-  EXPECT_EQ(Refresh(), 0);  // nobody is connected
+  EXPECT_EQ(Refresh(), 0);   // nobody is connected
+  EXPECT_EQ(Refresh(3), 0);  // does not run
   ASSERT_EQ(Ask(server), 0);
   UseTicket(1000);
   EXPECT_EQ(Refresh(), 0);

@@ -10,6 +10,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_call.h"
+#include "fs/rpc/rpc_server.h"
 #include "fs/rpc/rpc_trace.h"
 
 namespace kivo::fs {
@@ -40,8 +41,8 @@ bool ClientDebugProgram::IsWanted() {
 
 void ClientDebugProgram::Export() {
   static const bool exported = [] {
-    for (int module = 0; module < RpcThr::numRpcThrServers_; ++module) {
-      RpcThr::ExportProgram(new ClientDebugProgram, module);
+    for (int module = 0; module < MAX_RPC_THREADS_PER_INSTANCE; ++module) {
+      if (g_Server[0][module]) RpcThr::ExportProgram(new ClientDebugProgram, module);
     }
     KTRACE(Client, Info, "client debugging is enabled");
     return true;

@@ -104,8 +104,8 @@ TEST(ClusterConf, ReadsText) {
 
   // No other cluster becomes the default one while its hosts have no address.
   const std::string away = "c1 unresolved:1:2\nc2 10.0.0.2\n";
-  EXPECT_STREQ(ClusterConfParser(away.data(), static_cast<int>(away.size())).GetDefaultClusterName(),
-               "c1");
+  EXPECT_STREQ(
+      ClusterConfParser(away.data(), static_cast<int>(away.size())).GetDefaultClusterName(), "c1");
 }
 
 TEST(ClusterConf, SmallHelpers) {

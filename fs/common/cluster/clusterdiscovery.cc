@@ -40,12 +40,11 @@ std::string TextOfRecord(std::span<const uint8_t> data) {
 // A resolver of this call's own, closed at its end.
 class Resolver {
  public:
-  Resolver() {
-    res_ninit(&state_);
-    state_.retrans = 2;
-  }
+  Resolver() : isReady_(res_ninit(&state_) == 0) { state_.retrans = 2; }
   Resolver(const Resolver&) = delete;
-  ~Resolver() { res_nclose(&state_); }
+  ~Resolver() {
+    if (isReady_) res_nclose(&state_);  // else it would close the host's descriptor 0
+  }
 
   int QueryTxt(const char* name, std::span<uint8_t> answer) {
     return res_nsearch(&state_, name, ns_c_in, ns_t_txt, answer.data(),
@@ -56,6 +55,7 @@ class Resolver {
 
  private:
   struct __res_state state_ = {};
+  const bool isReady_;  // not in a process without a free descriptor
 };
 
 bool IsHostList(const char* hosts) {

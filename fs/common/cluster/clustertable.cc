@@ -30,10 +30,16 @@ bool Is(const std::string& text, const char* other) { return strcasecmp(text.c_s
 
 int64_t Number(const char* value) { return strtoll(value, nullptr, 10); }
 
+// Chunks end where pages do. In a directory of another chunk size no file can be written.
 void SetChunkSize(Table& table, const char* value) {
-  if (Number(value) <= 0) return;
-  table.chunkSize = Number(value);
-  table.chunkSizePresentInConf = true;
+  constexpr int64_t kPageSize = 8192;
+  if (Number(value) % kPageSize != 0) {
+    KTRACE(LibHdfsFCClusterConf, Err,
+           "A block size of %s is ignored: not a multiple of 65536 bytes", value);
+  } else if (Number(value) > 0) {
+    table.chunkSize = Number(value);
+    table.chunkSizePresentInConf = true;
+  }
 }
 
 void SetUmask(Table& table, const char* value) {

@@ -1,6 +1,8 @@
 #include "fs/common/cluster/clustertable.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 #include <thread>
@@ -133,6 +135,9 @@ TEST_F(ClusterTableTest, SiteFileSetsTheClientsOptions) {
   EXPECT_EQ(table.chunkSize, 8192u);
   EXPECT_FALSE(table.tableMappingRules);
   EXPECT_STREQ(table_->GetDefaultClusterName(), "127.0.0.1:7222");
+
+  Make("c1 10.0.0.1", property("fs.kivo.block.size", "128m"));  // 128 bytes
+  EXPECT_FALSE(table.chunkSizePresentInConf);
 
   Make("c1 10.0.0.1", "<property>");  // not well-formed
   EXPECT_FALSE(table.chunkSizePresentInConf);
@@ -281,6 +286,18 @@ TEST_F(ClusterTableTest, DnsAddsUnknownClusters) {
   EXPECT_EQ(table.AddClustersOfDnsAnswer(answer), -1);
   EXPECT_EQ(table.AddClustersOfDnsAnswer({}), -1);
   EXPECT_EQ(table.LookupClusterInDns(std::string(64, 'x').c_str()), -1);  // no name for DNS
+}
+
+TEST_F(ClusterTableTest, DnsWithoutAFreeDescriptorClosesNoneOfTheHosts) {
+  FCClusterConfParser& table = Make("c1 10.0.0.1\n");
+  const int input = fcntl(0, F_GETFD);
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  const rlimit none = {0, usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  EXPECT_EQ(table.LookupClusterInDns("c2"), -1);
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+  EXPECT_EQ(fcntl(0, F_GETFD), input);
 }
 
 TEST_F(ClusterTableTest, DnsNeverWeakensAConfiguredCluster) {

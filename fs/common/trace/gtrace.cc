@@ -146,6 +146,7 @@ void GTraceSingleThread::BeforeFork() {
   Dump();
   traceMtx_.lock();
   outputMtx_.lock();
+  out_.Flush();  // what others wrote since, or the child would write it again
 }
 
 void GTraceSingleThread::AfterFork(bool isChild) {

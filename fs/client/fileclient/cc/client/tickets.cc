@@ -22,7 +22,7 @@
 #include "fs/common/trace/trace.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpc_binding.h"
-#include "fs/rpc/rpc_call.h"
+#include "fs/rpc/rpc_server.h"
 
 namespace kivo::fs {
 namespace {
@@ -173,7 +173,7 @@ int KivClient::InitTicketRefresh() {
     return err;
   }
   uidCache_->resetCache();  // what it holds was given for the old ticket
-  for (int module = 0; module < RpcThr::numRpcThrServers_; ++module) {
+  for (int module = 0; module < MAX_RPC_THREADS_PER_INSTANCE; ++module) {
     ++*ticketPushes_;
     RpcBinding::RefreshTicketOnAllBinding(module, RefreshTicketCB,
                                           new std::shared_ptr<std::atomic<int>>(ticketPushes_));

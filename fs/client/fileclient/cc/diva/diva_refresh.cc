@@ -118,7 +118,8 @@ DivaAccess::DivaAccess(Client client)
       hoststats_(client_.clusterName, client_.addCredentials),
       divaConfFileLastMtime_(getDivaConfFileMtime()),
       divaConfLastCheckedTime_(NowSecs()),
-      divaConfLastReReadTime_(divaConfLastCheckedTime_) {}
+      // The process may have read the file long ago.
+      divaConfLastReReadTime_(divaConfLastCheckedTime_ - divaRereadPeriodInSec - 1) {}
 
 RpcBinding* DivaAccess::BindingTo(std::span<const IpAddr> ips, uint16_t port) const {
   constexpr uint32_t kFlags = 0x2b;

@@ -54,6 +54,16 @@ TEST_F(ClientRegistry, AClientOfOnesOwnEndsWithItsUser) {
   EXPECT_FALSE(sharedClient.expired());
 }
 
+TEST_F(ClientRegistry, FindsAClusterThatHasMovedSinceTheStart) {
+  ClientLease client;
+  ASSERT_EQ(connectCluster("default", 0, &client, {.newInstance = true}), 0);
+  cluster.diva(0).Stop();
+  standin::StandInCluster moved;
+  std::ofstream(home.path() + "/conf/kivo-clusters.conf")
+      << "standin secure=false 127.0.0.1:" << moved.diva(0).port() << "\n";
+  EXPECT_EQ(connectCluster("default", 0, &client, {.newInstance = true}), 0);
+}
+
 TEST(ClientRegistryStart, OneClusterDoesNotWaitForAnother) {
   standin::StandInCluster slow{{.name = "slow"}};
   standin::StandInCluster quick{{.name = "quick"}};

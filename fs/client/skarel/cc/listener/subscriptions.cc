@@ -177,6 +177,10 @@ int Subscriptions::UnsubscribeFeeds(FeedList feeds) {
       const FeedRef leaving[] = {held->second};
       Revoke(topic, leaving, /*tells=*/true);
     }
+    if (kind_ != kFeeds || !topic.explicitFeeds.empty()) continue;
+    std::lock_guard tableLock(tableMtx_);
+    stream->second.erase(named);
+    if (stream->second.empty()) topicSubscriptions_.erase(stream);
   }
   return 0;
 }

@@ -102,6 +102,15 @@ TEST_F(Subscribe, TheThreeWaysExcludeEachOther) {
   EXPECT_EQ(NumAssigned(*consumer), 1u);
   ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::INCREMENTAL), 0);
   EXPECT_EQ(NumAssigned(*consumer), 2u);
+
+  // Nobody is asked about a topic of which no partition is left.
+  ASSERT_EQ(consumer->UnsubscribeFeeds(both), 0);
+  std::atomic<int> asked = 0;
+  cluster.Inject(kTableServers, cluster.kAny, {.after = [&](standin::Call&) { ++asked; }},
+                 cluster.kAlways);
+  consumer->RefreshTopicSubscriptions();
+  EXPECT_EQ(asked, 0);
+  cluster.Heal();
 }
 
 TEST_F(Subscribe, ACallbackMaySeekListAndCloseButNotWaitForItself) {
