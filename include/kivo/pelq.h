@@ -20,7 +20,8 @@
  * handle or output, gives EINVAL and a line in the log. A call with a callback returns 0 and
  * reports through the callback, exactly once; only a null callback makes it return EINVAL. ENOBUFS
  * there means that too much is waiting: wait for some callbacks and send again. What a server says
- * of a row comes negated (-EINVAL, -EFBIG, -EACCES, -ENOENT), but positive for puts and deletes.
+ * of a row comes negated (-EINVAL, -EFBIG, -EACCES, -ENOENT), and so does why none is found for it
+ * (-EAGAIN, -ENODEV), but both are positive for puts and deletes.
  * ESTALE means that the table is gone; once in its life a handle opens the table anew by itself.
  *
  * Ownership. Whoever creates a handle destroys it, in any order: what still needs a client or a

@@ -78,7 +78,7 @@ typedef void* streams_consumer_record_t;
 typedef void* streams_client_t; /* a producer or a consumer */
 typedef void* streams_assign_list_t;
 
-/* The offset is -1 after an error. */
+/* After an error, whose number may come negated, the offset is -1. */
 typedef void (*streams_producer_cb)(int32_t err, streams_producer_record_t record, int partition,
                                     int64_t offset, void* ctx);
 /* It may seek and commit, but neither poll, subscribe nor destroy the consumer. */

@@ -161,7 +161,8 @@ bool SkarelClient::OffsetForTime(FeedOffset* asked) {
   } else {
     err = FindFirstAtOrAfter(stream->inode(), feed, entry.topicuniq(), asked->time, &found);
   }
-  if (stream.Done(err) != 0) return PositiveCode(err) != ESTALE;
+  err = PositiveCode(err);
+  if (stream.Done(err) != 0) return err != ESTALE;
 
   if (!found) {
     const std::optional<int64_t> last = LastSeqNumIfConsumed(feed);

@@ -8,6 +8,7 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/old_entries.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/diva/diva_policy.h"
@@ -31,15 +32,17 @@ class IdToNameTable {
     {
       std::lock_guard lock(mutex_);
       const auto known = names_.find(id);
-      if (known != names_.end() && now < known->second.since + kSeconds) return known->second.name;
+      if (known != names_.end() && !known->second.IsOld(now)) return known->second.name;
     }
     std::string name = lookUp(id);
     Set(id, name);
     return name;
   }
   void Set(uint32_t id, const std::string& name) {
+    const uint32_t now = NowSecs();
     std::lock_guard lock(mutex_);
-    names_.insert_or_assign(id, Known{name, NowSecs()});
+    oldNames_.Drop(names_, [now](const Known& known) { return known.IsOld(now); });
+    names_.insert_or_assign(id, Known{name, now});
   }
   void Clear() {
     std::lock_guard lock(mutex_);
@@ -47,14 +50,16 @@ class IdToNameTable {
   }
 
  private:
-  static constexpr uint32_t kSeconds = 30;
   struct Known {
     std::string name;
     uint32_t since;
+
+    bool IsOld(uint32_t now) const { return now >= since + 30; }
   };
 
-  std::mutex mutex_;  // guards names_
+  std::mutex mutex_;  // guards what follows
   std::unordered_map<uint32_t, Known> names_;
+  OldEntries oldNames_;
 };
 
 // Never destroyed: threads may ask while the process ends.

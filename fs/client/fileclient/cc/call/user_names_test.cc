@@ -9,6 +9,7 @@
 #include "fs/proto/diva.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/system/footprint.h"
 
 namespace kivo::fs {
 namespace {
@@ -52,6 +53,17 @@ TEST(UserNames, ComeFromThisHostOrElseFromTheCluster) {
   EXPECT_EQ(apiCommonGetUserName(kAnn), "anna");
   clock.Advance(std::chrono::seconds(1));
   EXPECT_EQ(apiCommonGetUserName(kAnn), "ann");
+}
+
+TEST(UserNames, OldOnesMakeRoomForNewOnes) {
+  FakeClock clock;
+  const auto remember = [](uint32_t first) {
+    for (uint32_t i = 0; i < 2000; ++i) apiCommonSetIdName(first + i, std::string(10'000, 'a'));
+    return Footprint::Take().kib;
+  };
+  const long before = remember(1'000'000);
+  clock.Advance(std::chrono::seconds(30));
+  EXPECT_LT(remember(2'000'000), before + 5000);
 }
 
 }  // namespace

@@ -12,17 +12,20 @@ namespace kivo::fs {
 struct UidCache::User : currentUserInfo {
   bool isKnown = true;  // else the cluster has no such user, which is remembered as well
   uint64_t fetched = NowMillis();
+
+  bool IsOld() const {
+    return NowMillis() - fetched >= ClientSettings().uidCacheTimeoutSeconds * 1000;
+  }
 };
 
 UidCache::UserPtr UidCache::Cached(uint32_t uid, bool needsMsg, uint64_t* resets) {
-  const uint64_t lifetime = ClientSettings().uidCacheTimeoutSeconds * 1000;
   std::lock_guard lock(mutex_);
   *resets = resets_;
   const auto found = users_.find(uid);
   if (found == users_.end()) return nullptr;
   const User& user = *found->second;
   const bool isEnough = !needsMsg || !user.isKnown || !user.encryptedImpersonationMsg.empty();
-  return isEnough && NowMillis() - user.fetched < lifetime ? found->second : nullptr;
+  return isEnough && !user.IsOld() ? found->second : nullptr;
 }
 
 bool UidCache::Has(uint32_t uid, bool needsMsg) {
@@ -36,6 +39,7 @@ UidCache::UserPtr UidCache::Find(uint32_t uid, bool needsMsg) {
   UserPtr user = Fetch(uid);
   if (user && ClientSettings().uidCacheTimeoutSeconds != 0) {
     std::lock_guard lock(mutex_);
+    oldUsers_.Drop(users_, [](const UserPtr& known) { return known->IsOld(); });
     if (resets == resets_) users_[uid] = user;
   }
   return user;

@@ -8,6 +8,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "fs/client/fileclient/cc/base/old_entries.h"
+
 namespace kivo::fs {
 
 class KivClient;
@@ -38,6 +40,7 @@ class UidCache {
   KivClient& client_;
   std::mutex mutex_;  // guards what follows; a user never changes
   std::unordered_map<uint32_t, UserPtr> users_;
+  OldEntries oldUsers_;
   uint64_t resets_ = 0;
 };
 

@@ -7,6 +7,7 @@
 #include "fs/proto/diva.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/system/footprint.h"
 
 namespace kivo::fs {
 namespace {
@@ -80,6 +81,23 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   cache.getGroups(0, &groups, &given, &name);
   EXPECT_EQ(given, "given");
   EXPECT_EQ(name, "root");
+
+  // Users who have not come again make room for others.
+  cluster.on<diva::ResolveUserRequest, diva::ResolveUserResponse>(
+      DivaProgramId, diva::ResolveUserProc, [](const auto& request, auto& reply, standin::Call&) {
+        reply.mutable_creds()->set_uid(request.uid());
+        reply.mutable_creds()->set_username("ann");
+        reply.mutable_creds()->add_gids(1);
+        reply.mutable_creds()->set_encryptedimpersonationmsg(std::string(10'000, 'a'));
+        return 0;
+      });
+  const auto remember = [&](uint32_t first) {
+    for (uint32_t i = 0; i < 2000; ++i) groupsOf(first + i);
+    return Footprint::Take().kib;
+  };
+  const long before = remember(1000);
+  clock.Advance(std::chrono::minutes(30));
+  EXPECT_LT(remember(5000), before + 5000);
 }
 
 }  // namespace

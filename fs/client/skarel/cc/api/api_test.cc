@@ -167,6 +167,17 @@ TEST_F(ApiTest, SeeksAndARecordOutlivesItsConsumer) {
   EXPECT_EQ(offset, begin + 2);
   EXPECT_EQ(streams_get_begin_offsets(producer, &first, 1, &offset, &err, 60'000), 0);
   EXPECT_EQ(offset, begin);
+  const auto refuse = [](GetResponse& reply, auto& rows) {
+    reply.clear_rows();
+    reply.add_rows()->set_row_status(EACCES);
+    reply.clear_respsz();
+    rows.Clear();
+  };
+  cluster.Inject(kTableServers, GetProc, Fault::Alter<GetResponse>(refuse));
+  EXPECT_EQ(streams_get_begin_offsets(producer, &first, 1, &offset, &err, 60'000), EACCES);
+  EXPECT_EQ(err, EACCES);
+  cluster.Inject(kTableServers, GetProc, Fault::Alter<GetResponse>(refuse), 3);  // so many tries
+  EXPECT_EQ(streams_producer_get_num_partitions(producer, "/s:t", &err), EACCES);
   EXPECT_EQ(streams_consumer_get_offsets_for_times(consumer, &first, 1, 60'000, &time, &offset,
                                                    nullptr, &err),
             0);

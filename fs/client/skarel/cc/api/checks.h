@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "fs/client/skarel/cc/listener/feed_name.h"
+#include "fs/common/errors.h"
 #include "fs/common/export.h"
 #include "fs/common/guarded.h"
 #include "fs/common/trace/trace.h"
@@ -121,10 +122,11 @@ class Checks {
     return feeds;
   }
 
-  // The call's result: that of the checks, else that of the work, 0 if it has none.
+  // The call's result: that of the checks, else that of the work, 0 if it has none. What is asked
+  // of tables may fail with a negated code.
   template <class Work>
   int32_t Run(Work work) const {
-    return ok() ? Guarded(std::move(work)) : err_;
+    return ok() ? PositiveCode(Guarded(std::move(work))) : err_;
   }
 
  private:

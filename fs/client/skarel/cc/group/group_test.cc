@@ -65,6 +65,15 @@ TEST_F(Group, ATopicThatIsMadeAgainIsReadFromItsStart) {
   EXPECT_EQ(Read(*consumer, 2).offsets(0), Range(0, 2));
 }
 
+TEST_F(Group, WhatIsSentOnceAPartitionIsListedIsNotBeforeItsLatest) {
+  UseAsyncCallbacks();
+  ASSERT_EQ(config.SetAutoOffsetReset("latest"), 0);
+  const Consumer consumer = Subscribed();
+  PollUntilHeHas(*consumer, 2);
+  Append(0, 1);
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(0, 1));
+}
+
 TEST_F(Group, AWakeupLosesNoSubscription) {
   const Consumer consumer = Subscribed();
   consumer->Wakeup();

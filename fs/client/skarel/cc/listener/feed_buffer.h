@@ -63,6 +63,7 @@ class FeedBuffer : public ListNode<ByState>,
   int64_t assignSeqNum = 0;   // the last assignment that gave it to this consumer
   bool paused = false;
   bool heldForCallback = false;
+  bool isListed = true;  // the user may find it among his partitions
   bool leaving = false;
 
   // ---- Positions

@@ -151,7 +151,9 @@ int ListenerImpl::GetAssignmentList(std::vector<FeedName>* feeds) const {
   feeds->clear();
   if (closed()) return Refuse("GetAssignmentList");
   std::lock_guard lock(partitions_->mutex());
-  partitions_->ForEach([&](const FeedBuffer& feed) { feeds->push_back(feed.name); });
+  partitions_->ForEach([&](const FeedBuffer& feed) {
+    if (feed.isListed) feeds->push_back(feed.name);
+  });
   return 0;
 }
 

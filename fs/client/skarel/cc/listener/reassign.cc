@@ -54,6 +54,8 @@ void Subscriptions::Revoke(ListenerTopicEntry& topic, std::span<const FeedRef> f
 void Subscriptions::Assign(ListenerTopicEntry& topic, std::span<const int> ids, bool isNewTopic,
                            std::vector<FeedRef>* added) {
   const bool hasCallback = callback() != nullptr;
+  const bool beginsAtEnd =
+      listener_.config().autoOffsetReset() == RESET_LATEST_OFFSET && !isNewTopic;
   for (const int id : ids) {
     const auto name = std::make_shared<SkarelTopicFeed>(topic.streamName, topic.topicName, id);
     const auto feed = std::make_shared<FeedBuffer>(name, topic.stream, topic.topicUniq, topic.tag);
@@ -63,6 +65,7 @@ void Subscriptions::Assign(ListenerTopicEntry& topic, std::span<const int> ids, 
     feed->isExplicit = topic.type == EXPLICIT_FEED_SUBSCRIPTION;
     feed->assignSeqNum = topic.updateSeqNum;
     feed->heldForCallback = hasCallback;
+    feed->isListed = !beginsAtEnd;
     added->push_back(topic.feeds[id] = feed);
   }
   Partitions& partitions = listener_.partitions();
@@ -71,9 +74,10 @@ void Subscriptions::Assign(ListenerTopicEntry& topic, std::span<const int> ids, 
     for (const FeedRef& feed : *added) partitions.Add(feed);
   }
   // What is sent once the user knows of a partition must not lie before its "latest".
-  if (listener_.config().autoOffsetReset() == RESET_LATEST_OFFSET && !isNewTopic) {
-    partitions.WaitForStarts(*added);
-  }
+  if (!beginsAtEnd) return;
+  partitions.WaitForStarts(*added);
+  std::lock_guard lock(partitions.mutex());
+  for (const FeedRef& feed : *added) feed->isListed = true;
 }
 
 void Subscriptions::TellAssigned(std::span<const FeedRef> feeds,

@@ -59,7 +59,7 @@ TEST_F(Subscribe, LatestSkipsNothingOfATopicThatWasAwaited) {
   Append(0, 5);
   for (const int program : {kTableServers, standin::kFileServers}) {
     clock.Advance(std::chrono::minutes(1));  // the path is forgotten
-    cluster.Inject(program, program == kTableServers ? GetProc : PathWalkPlusProc,
+    cluster.Inject(program, program == kTableServers ? int{GetProc} : int{PathWalkPlusProc},
                    Fault::Status(EIO));
     const Consumer late = Subscribed();
     EXPECT_EQ(NumAssigned(*late), 0u);
