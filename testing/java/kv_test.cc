@@ -30,10 +30,11 @@ TEST_F(JavaTest, KeepsStoresInTwoClustersWithoutALocationService) {
   Java("KvStores.use", second);
   EXPECT_TRUE(cluster.Walk("/b/kv") && other.Walk("/stores/b/kv") && !other.Walk("/b"));
 
+  // As when somebody else was faster.
   cluster.Inject(kFileServers, RenameProc, Fault::Alter<RenameResponse>([](auto& reply, auto&) {
                    reply.set_status(ENOENT);
                  }));
-  EXPECT_EQ(Java("KvStores.rename", first, "/b/kv", "/moved"), "0");
+  EXPECT_EQ(Java("KvStores.rename", first, "/b/kv", "/moved"), "2");
   // No directory takes the place of another because that could not be looked up.
   const Fid root = FileTree::Root(2049);
   BareUser(&cluster).Mkdir(root, "empty");

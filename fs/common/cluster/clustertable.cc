@@ -34,8 +34,8 @@ int64_t Number(const char* value) { return strtoll(value, nullptr, 10); }
 void SetChunkSize(Table& table, const char* value) {
   constexpr int64_t kPageSize = 8192;
   if (Number(value) % kPageSize != 0) {
-    KTRACE(LibHdfsFCClusterConf, Err,
-           "A block size of %s is ignored: not a multiple of 65536 bytes", value);
+    KTRACE(LibHdfsFCClusterConf, Err, "A block size of %s is ignored: not a multiple of 8192 bytes",
+           value);
   } else if (Number(value) > 0) {
     table.chunkSize = Number(value);
     table.chunkSizePresentInConf = true;

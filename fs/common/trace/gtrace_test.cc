@@ -209,6 +209,14 @@ TEST_F(TraceTest, ARemovedLogIsBegunAnew) {
   KTRACE(Client, Fatal, "after");
   ASSERT_TRUE(std::filesystem::exists(log_));
   EXPECT_TRUE(Printed().back().ends_with(" after"));
+
+  // One that is moved is kept where no other can be begun.
+  const std::filesystem::path moved = dir_ / "moved";
+  std::filesystem::rename(log_, moved);
+  std::filesystem::create_directory(log_);
+  KTRACE(Client, Fatal, "at last");
+  GT.load()->GetMyGT()->FlushOutput();
+  EXPECT_TRUE(Lines(Slurp(moved)).back().ends_with(" at last"));
 }
 
 TEST_F(TraceTest, AForkedChildTracesForItself) {

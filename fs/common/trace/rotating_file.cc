@@ -67,7 +67,13 @@ bool RotatingFile::RotateIfFull() {
   struct stat current;
   bool moved =
       stat(path_.c_str(), &current) == 0 ? current.st_ino != status.st_ino : errno == ENOENT;
-  if (moved) OpenFile();
+  if (moved) {
+    auto before = std::move(file_);
+    if (!OpenFile()) {  // a host without the right to: it goes on where it was, for good
+      file_ = std::move(before);
+      isOurs_ = false;
+    }
+  }
   return !moved && status.st_size >> 20 >= maxMiBPerFile_ && Rotate();
 }
 

@@ -18,7 +18,9 @@ Task<int> ops::Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src
   request.set_needrespattrs(true);
   int err = AddCreds(op, request.mutable_creds(), "Rename: AddCreds err", srcParent);
   if (err != 0) co_return err;
-  const FsCall call{RenameProc, "RenameProc", ask == Ask::kSource ? srcParent : dstParent, true};
+  bool mayBeDone = false;
+  FsCall call{RenameProc, "RenameProc", ask == Ask::kSource ? srcParent : dstParent, true};
+  call.mayBeDone = &mayBeDone;
   const auto describe = [&] {
     return "RenameProc srcFid " + srcParent.Text() + " dstFid " + dstParent.Text() + " src " +
            request.srcname() + " dst " + request.dstname();
@@ -27,7 +29,7 @@ Task<int> ops::Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src
   err = co_await CallFileServer(op, call, &request, &response, describe);
   client.direntCache_->Remove(srcParent, src);
   client.direntCache_->Remove(dstParent, dst);
-  if ((err == ENOENT || err == ESTALE) && moved.cid != 0) {
+  if ((err == ENOENT || err == ESTALE) && mayBeDone && moved.cid != 0) {
     err = co_await UnlessNamed(op, err, moved, dstParent, dst);
   }
   if (err != 0) co_return err;

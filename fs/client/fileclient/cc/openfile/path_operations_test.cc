@@ -183,11 +183,18 @@ TEST_F(PathOperations, WhatCannotBeMovedReplacesNothing) {
   // Of the destination it can't be told whether it is a directory to move into.
   ASSERT_EQ(mkdirs(client, "/a", {}), 0);
   ASSERT_EQ(mkdirs(client, "/b", {}), 0);
-  near.Inject(standin::kFileServers, PathWalkPlusProc, Fault::Status(EIO), 1, 1);
+  near.Inject(standin::kFileServers, PathWalkPlusProc, Fault::Status(EIO));
   EXPECT_EQ(rename(client, "/a", "/b"), EIO);
   EXPECT_EQ(rename(client, "/a", "/b"), 0);
   Located found;
   EXPECT_EQ(lookupattr(client, "/b/a", &found), 0);
+
+  // Of two who move or remove the same, only one hears of success.
+  for (const int procedure : {RenameProc, RmdirProc}) {
+    near.Inject(standin::kFileServers, procedure, Fault::Status(ENOENT));
+  }
+  EXPECT_EQ(rename(client, "/b/a", "/c"), ENOENT);
+  EXPECT_EQ(remove(client, "/b/a", false), ENOENT);
 
   // Nor is what has been moved or removed taken for missing because the answer is lost.
   near.Inject(standin::kFileServers, RenameProc, Fault::Drop());

@@ -20,25 +20,27 @@ bool IsRemoved(const Located& directory) {
 }
 
 int Move(const Located& from, const std::string& source, const Located& to, const std::string& name,
-         bool replaces, KivClntFileAttr moved) {
-  if (from.fid == to.fid && source == name) return 0;
+         bool replaces, const Fid& moved) {
+  KivClntFileAttr there;
+  if (from.fid == to.fid && source == name) return LookUpEntry(from, source, &there);
   KivClient& client = *from.client;
-  const int err = client.Rename(from.fid, to.fid, source, name, moved.fid);
+  const int err = client.Rename(from.fid, to.fid, source, name, moved);
   if (err != EEXIST || !replaces) return err;
   // A server that replaces nothing. The file only goes for one that can take its place.
-  if (int missing = LookUpEntry(from, source, &moved)) return missing;
+  if (int missing = LookUpEntry(from, source, &there)) return missing;
   const int removed = client.Unlink(to.fid, name);
   if (removed != 0 && removed != ENOENT && removed != ESTALE) return removed;
-  return client.Rename(from.fid, to.fid, source, name, moved.fid);
+  return client.Rename(from.fid, to.fid, source, name, moved);
 }
 
 int MoveTo(const PathScope& scope, const std::string& source, const std::string& destination,
            const RenameOptions& options) {
   Located from, to;
   std::string leaf;
-  KivClntFileAttr moved;
   if (int err = LocateParent(scope, source, &from, &leaf)) return err;
-  if (int err = LookUpEntry(from, leaf, &moved)) return err;
+  Fid moved;  // only matters when the answer to the renaming is lost, so the cache will do
+  const LookupOptions itself{.start = &from.fid, .resolveLast = false};
+  if (int err = from.client->LookupFid(leaf, &moved, nullptr, nullptr, itself)) return err;
   std::string name = leaf;
   bool replaces = false;
   const int unfound = Locate(scope, destination, &to, {.skipCache = true});
@@ -67,7 +69,8 @@ int RemoveEntry(const Located& parent, const std::string& name, bool recursive,
                   : options.batched ? client.RmdirsBatched(parent.fid, name)
                                     : client.Rmdirs(parent.fid, name);
   client.itab_->Invalidate(parent.fid, /*force=*/false);
-  const bool isMissing = err == ENOENT || err == ESTALE;
+  // For Java it is enough that the entry is gone.
+  const bool isMissing = options.batched && (err == ENOENT || err == ESTALE);
   return isMissing && client.DoGetAttr(entry.fid, &left) == ESTALE ? 0 : err;
 }
 
