@@ -22,7 +22,7 @@ using standin::StandInCluster;
 // A request as those who have no thread for it make it: the test's own thread serves its queue.
 class ClientOpTest : public testing::Test {
  protected:
-  ClientOpTest() { GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_DBHelper1); }
+  ClientOpTest() { GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_FS); }
 
   int Run(bool isUpdate) {
     wa.numTries = 0;
