@@ -218,8 +218,17 @@ TEST_F(RpcToPeer, CallsEndWhateverHappens) {
   EXPECT_GT(good, 0);
 }
 
-// As if the server's host had lost its power: nothing is acknowledged any more.
+// As if the socket's host had lost its power: nothing is acknowledged any more.
+int DropAllThatComes(int socket) {
+  sock_filter nothing = {BPF_RET | BPF_K, 0, 0, 0};
+  const sock_fprog program = {.len = 1, .filter = &nothing};
+  return setsockopt(socket, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program);
+}
+
 TEST_F(RpcToPeer, CallsWithoutATimeoutEndWithTheHost) {
+  if (DropAllThatComes(UniqueFd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)).get()) != 0) {
+    GTEST_SKIP() << "this user may not filter what a socket gets";
+  }
   RpcBinding::timeoutSeconds_ = 2;
   for (const int callers : {1, 2}) {  // the second call is never acknowledged
     sockaddr_storage address;
@@ -239,9 +248,7 @@ TEST_F(RpcToPeer, CallsWithoutATimeoutEndWithTheHost) {
     const UniqueFd server(accept(listener.get(), nullptr, nullptr));
     char request[1000];
     ASSERT_GT(recv(server.get(), request, sizeof request, 0), 0);
-    sock_filter nothing = {BPF_RET | BPF_K, 0, 0, 0};
-    const sock_fprog program = {.len = 1, .filter = &nothing};
-    ASSERT_EQ(setsockopt(server.get(), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program), 0);
+    ASSERT_EQ(DropAllThatComes(server.get()), 0);
     if (callers == 2) call();
     first.join();
   }

@@ -1,5 +1,7 @@
 #include "testing/cluster/bare_user.h"
 
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstdlib>
 
@@ -19,6 +21,13 @@ Request Named(const Fid& parent, const std::string& name) {
   return request;
 }
 
+// The process's user owns what is made.
+void SetAttr(int mode, SetattrMsg* attr) {
+  attr->set_mode(mode);
+  attr->set_uid(getuid());
+  attr->set_gid(getgid());
+}
+
 }  // namespace
 
 BareUser::BareUser(StandInCluster* cluster, int server) : client_(cluster->server(server).port()) {}
@@ -36,14 +45,14 @@ void BareUser::Send(int procedure, const google::protobuf::MessageLite& request,
 
 Fid BareUser::Create(const Fid& parent, const std::string& name) {
   auto request = Named<CreateRequest>(parent, name);
-  request.mutable_sattr()->set_mode(0644);
+  SetAttr(0644, request.mutable_sattr());
   const auto reply = Ask<CreateResponse>(CreateProc, request);
   return reply.status() == 0 ? Fid(reply.child()) : Fid();
 }
 
 Fid BareUser::Mkdir(const Fid& parent, const std::string& name) {
   auto request = Named<MkdirRequest>(parent, name);
-  request.mutable_sattr()->set_mode(0755);
+  SetAttr(0755, request.mutable_sattr());
   const auto reply = Ask<MkdirResponse>(MkdirProc, request);
   return reply.status() == 0 ? Fid(reply.child()) : Fid();
 }

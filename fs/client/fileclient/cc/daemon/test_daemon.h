@@ -26,7 +26,7 @@ namespace kivo::fs {
 // The parameter tells whether the twins are called.
 class DaemonTest : public testing::TestWithParam<bool> {
  protected:
-  static constexpr uint32_t kAnn = 1001, kBob = 1002;
+  static constexpr uint32_t kAnn = 100'001, kBob = 100'002;  // nobody here
   using Uids = std::vector<uint32_t>;
 
   static int OrErrno(int result) { return result == -1 ? errno : result; }
