@@ -2,7 +2,7 @@
 // long as the command runs that it is given.
 //
 //   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
-//           [--rdma] [--renewals] [--policy NAME ...] [--table PATH ...]
+//           [--rdma] [--renewals] [--leaps SECONDS] [--policy NAME ...] [--table PATH ...]
 //           [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]
 //
 // With --unrest its file servers stop, start, drop connections and lose containers all the time; it
@@ -15,6 +15,8 @@
 //
 // With --rdma file data travels by RDMA, in the network of testing/rdma_network.h; where there can
 // be none, the exit status is 77. A command fails if none of its data went that way.
+//
+// With --leaps the clocks of the cluster and the command leap ahead by so many seconds each second.
 //
 // --stream makes a stream in the root directory, whose topics are created on first use.
 //
@@ -34,6 +36,7 @@
 #include "fs/common/files.h"
 #include "fs/common/security/key_file.h"
 #include "fs/proto/security.pb.h"
+#include "testing/clock/clock.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/streams/streams.h"
@@ -122,11 +125,13 @@ static void RenewTicket(const StandInCluster::Options& cluster, const KivoHome& 
 int main(int argc, char** argv) {
   char** command = nullptr;
   StandInCluster::Options options;
+  int leaps = 0;  // of the clock, in seconds
   std::map<std::string, std::string> settings;
   const std::map<std::string, int*> numbers = {{"--servers", &options.servers},
                                                {"--divas", &options.divas},
                                                {"--replicas", &options.replicas},
-                                               {"--compressor", &options.compressor}};
+                                               {"--compressor", &options.compressor},
+                                               {"--leaps", &leaps}};
   std::vector<std::string> policies;
   std::vector<std::string> tables;     // each has the one family f
   std::map<std::string, int> streams;  // and their partitions
@@ -172,11 +177,12 @@ int main(int argc, char** argv) {
   }
   if (!understood || (renewals && options.serverKey.empty()) ||
       (unrest && std::min(options.servers, options.replicas) < 3)) {
-    fprintf(stderr,
-            "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
-            " [--unrest] [--rdma] [--renewals] [--policy NAME ...] [--table PATH ...]"
-            " [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
-            argv[0]);
+    fprintf(
+        stderr,
+        "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
+        " [--unrest] [--rdma] [--renewals] [--leaps SECONDS] [--policy NAME ...]"
+        " [--table PATH ...] [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
+        argv[0]);
     return 2;
   }
 
@@ -186,6 +192,7 @@ int main(int argc, char** argv) {
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&signals, signal);
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
+  if (leaps > 0) KivoShareClock();
   StandInCluster::KeepFreedMemory();
   StandInCluster cluster(options);
   for (const std::string& name : policies) cluster.AddPolicy(name);
@@ -194,7 +201,15 @@ int main(int argc, char** argv) {
   for (const auto& [path, partitions] : streams) {
     cluster.streams().AddStream(path, {.partitions = partitions});
   }
-  std::jthread trouble, renewer;
+  std::jthread trouble, renewer, clock;
+  if (leaps > 0) {
+    clock = std::jthread([leaps](const std::stop_token& stop) {
+      for (int tenths = 1; !stop.stop_requested(); ++tenths) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        if (tenths % 10 == 0) kivo::fs::AdvanceClock(std::chrono::seconds(leaps));
+      }
+    });
+  }
   if (renewals) {
     RenewTicket(options, home);
     renewer = std::jthread([&](const std::stop_token& stop) {
@@ -212,8 +227,9 @@ int main(int argc, char** argv) {
            cluster.traffic.byTcp.load());
     return status != 0 ? status : cluster.traffic.byRdma == 0;
   }
-  for (const char* name : {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION"}) {
-    printf("export %s=%s\n", name, getenv(name));
+  for (const char* name :
+       {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION", "KIVO_TEST_CLOCK", "LD_PRELOAD"}) {
+    if (const char* value = getenv(name)) printf("export %s=%s\n", name, value);
   }
   printf("# The cluster %s runs until this program ends.\n", options.name.c_str());
   fflush(stdout);
