@@ -2,7 +2,7 @@
 // long as the command runs that it is given.
 //
 //   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
-//           [--rdma] [--renewals] [--leaves SECONDS] [--tier]
+//           [--rdma] [--renewals] [--leaves SECONDS] [--leaps SECONDS] [--tier]
 //           [--silent SERVER:FROM[:SECONDS] ...] [--lose N] [--seed N]
 //           [--policy NAME ...] [--table PATH ...]
 //           [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]
@@ -24,6 +24,8 @@
 // With --rdma file data travels by RDMA, in the network of testing/rdma_network.h; where there can
 // be none, the exit status is 77. A command fails if none of its data went that way.
 //
+// With --leaps the clocks of the cluster and the command leap ahead by so many seconds each second.
+//
 // --stream makes a stream in the root directory, whose topics are created on first use.
 //
 // A setting goes into the site file of the clients, like fs.kivo.io.remoteonly=true.
@@ -39,6 +41,7 @@
 #include <random>
 #include <thread>
 
+#include "testing/clock/clock.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/streams/streams.h"
@@ -140,6 +143,7 @@ static ScriptedPeer* FindServer(StandInCluster& cluster, const Silence& silence)
 int main(int argc, char** argv) {
   char** command = nullptr;
   StandInCluster::Options options;
+  int leaps = 0;  // of the clock, in seconds
   std::map<std::string, std::string> settings;
   int leaveSeconds = 3600;
   int oneLostIn = 0;
@@ -150,7 +154,8 @@ int main(int argc, char** argv) {
                                                {"--seed", &seed},
                                                {"--divas", &options.divas},
                                                {"--replicas", &options.replicas},
-                                               {"--compressor", &options.compressor}};
+                                               {"--compressor", &options.compressor},
+                                               {"--leaps", &leaps}};
   std::vector<std::string> policies;
   std::vector<std::string> tables;     // each has the one family f
   std::map<std::string, int> streams;  // and their partitions
@@ -206,9 +211,9 @@ int main(int argc, char** argv) {
       (unrest && std::min(options.servers, options.replicas) < 3)) {
     fprintf(stderr,
             "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
-            " [--unrest] [--rdma] [--renewals] [--leaves SECONDS] [--policy NAME ...]"
+            " [--unrest] [--rdma] [--renewals] [--leaves SECONDS] [--leaps SECONDS]"
             " [--tier] [--silent SERVER:FROM[:SECONDS] ...] [--lose N] [--seed N]"
-            " [--table PATH ...]"
+            " [--policy NAME ...] [--table PATH ...]"
             " [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
             argv[0]);
     return 2;
@@ -220,6 +225,7 @@ int main(int argc, char** argv) {
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&signals, signal);
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
+  if (leaps > 0) KivoShareClock();
   StandInCluster::KeepFreedMemory();
   StandInCluster cluster(options);
   cluster.callers().leaveSeconds = leaveSeconds;
@@ -256,7 +262,15 @@ int main(int argc, char** argv) {
     lose(Fault::Lose(), 0);
     lose(Fault::Drop(), 1);
   }
-  std::jthread trouble, renewer;
+  std::jthread trouble, renewer, clock;
+  if (leaps > 0) {
+    clock = std::jthread([leaps](const std::stop_token& stop) {
+      for (int tenths = 1; !stop.stop_requested(); ++tenths) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        if (tenths % 10 == 0) kivo::fs::AdvanceClock(std::chrono::seconds(leaps));
+      }
+    });
+  }
   const auto renew = [&home] { home.GiveTickets({.mayActForOthers = true, .lifetime = 10}); };
   if (renewals) {
     renew();
@@ -275,8 +289,9 @@ int main(int argc, char** argv) {
            cluster.traffic.byTcp.load());
     return status != 0 ? status : cluster.traffic.byRdma == 0;
   }
-  for (const char* name : {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION"}) {
-    printf("export %s=%s\n", name, getenv(name));
+  for (const char* name :
+       {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION", "KIVO_TEST_CLOCK", "LD_PRELOAD"}) {
+    if (const char* value = getenv(name)) printf("export %s=%s\n", name, value);
   }
   printf("# The cluster %s runs until this program ends.\n", options.name.c_str());
   fflush(stdout);
