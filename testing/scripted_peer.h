@@ -44,6 +44,8 @@ class ScriptedPeer : public Procedures {
   void Start();
   void CloseConnections();
   bool running() const { return listener_ >= 0; }
+  // How long it is back since it was last stopped.
+  std::chrono::steady_clock::duration restartedFor() const;
 
  private:
   struct Connection;
@@ -60,6 +62,7 @@ class ScriptedPeer : public Procedures {
   std::thread acceptor_;
   std::atomic<int> connectionCount_{0};
   std::atomic<int> stops_{0};
+  std::atomic<std::chrono::steady_clock::time_point> restarted_{};
 
   std::mutex connectionsMutex_;  // guards what follows
   std::list<std::unique_ptr<Connection>> connections_;

@@ -134,6 +134,16 @@ std::optional<std::string> StandInCluster::Contents(const std::string& path) {
   return ReadFile(*file, 0, file->attr->size());
 }
 
+uint64_t StandInCluster::capacityMb() const {
+  const int habit = habits.capacityMb;
+  return habit != 0 ? habit : 1 << 20;
+}
+
+bool StandInCluster::HasRoom(uint64_t bytes) const {
+  if (habits.capacityMb == 0) return true;
+  return tree.CountPages() * kPageSize + bytes <= capacityMb() << 20;
+}
+
 Node* StandInCluster::Walk(const std::string& path) {
   Node* node = tree.Find(FileTree::Root(kRootContainer));
   std::istringstream names(path);

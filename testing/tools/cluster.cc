@@ -3,7 +3,8 @@
 //
 //   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
 //           [--rdma] [--renewals] [--leaps SECONDS] [--policy NAME ...] [--table PATH ...]
-//           [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]
+//           [--stream PATH:PARTITIONS ...] [--habit NAME=NUMBER ...] [SETTING=VALUE ...]
+//           [-- COMMAND ...]
 //
 // With --unrest its file servers stop, start, drop connections and lose containers all the time; it
 // wants 3 servers and 3 replicas. Where there are several servers of the location service, they
@@ -17,6 +18,8 @@
 // be none, the exit status is 77. A command fails if none of its data went that way.
 //
 // With --leaps the clocks of the cluster and the command leap ahead by so many seconds each second.
+//
+// With --habit its servers do what is told in testing/cluster/habits.h.
 //
 // --stream makes a stream in the root directory, whose topics are created on first use.
 //
@@ -135,6 +138,7 @@ int main(int argc, char** argv) {
   std::vector<std::string> policies;
   std::vector<std::string> tables;     // each has the one family f
   std::map<std::string, int> streams;  // and their partitions
+  std::map<std::string, int> habits;
   bool understood = true;
   bool unrest = false;
   bool renewals = false;
@@ -154,6 +158,12 @@ int main(int argc, char** argv) {
       const int partitions = colon == stream.npos ? 0 : atoi(&stream[colon + 1]);
       understood = understood && stream.rfind('/') == 0 && partitions > 0 && partitions < 4096;
       streams[stream.substr(0, colon)] = partitions;
+    } else if (word == "--habit" && i + 1 < argc) {
+      const std::string habit = argv[++i];
+      const size_t end = std::min(habit.size(), habit.find('='));
+      const std::string name = habit.substr(0, end);
+      habits[name] = end == habit.size() ? 1 : atoi(&habit[end + 1]);
+      understood = understood && Habits().ByName().contains(name);
     } else if (word == "--secure") {
       options.serverKey = RandomBytes(kKeySize);
     } else if (word == "--policy" && i + 1 < argc) {
@@ -181,7 +191,8 @@ int main(int argc, char** argv) {
         stderr,
         "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
         " [--unrest] [--rdma] [--renewals] [--leaps SECONDS] [--policy NAME ...]"
-        " [--table PATH ...] [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
+        " [--table PATH ...] [--stream PATH:PARTITIONS ...] [--habit NAME=NUMBER ...]"
+        " [SETTING=VALUE ...] [-- COMMAND ...]\n",
         argv[0]);
     return 2;
   }
@@ -195,6 +206,7 @@ int main(int argc, char** argv) {
   if (leaps > 0) KivoShareClock();
   StandInCluster::KeepFreedMemory();
   StandInCluster cluster(options);
+  for (const auto& [name, number] : habits) *cluster.habits.ByName().at(name) = number;
   for (const std::string& name : policies) cluster.AddPolicy(name);
   for (const std::string& path : tables) cluster.tables().AddTable(path);
   const KivoHome home({&cluster}, settings);
