@@ -6,6 +6,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/access.h"
 #include "testing/cluster/expand.h"
 #include "testing/cluster/in_arena.h"
 #include "testing/cluster/standin_cluster.h"
@@ -82,6 +83,11 @@ uint64_t DataEnd(const Node& file, int64_t chunk) {
   return std::max(start, end);
 }
 
+// A file without a name is open to whoever knows its fid.
+bool May(const CredentialsMsg& creds, const Node& file, uint32_t access) {
+  return file.attr->nlink() == 0 || Granted(file, creds, access) != 0;
+}
+
 bool IsLastChunk(const Node& file, int64_t chunk) {
   return std::max<int64_t>(chunk, 0) + 1 >= static_cast<int64_t>(CountChunks(file));
 }
@@ -99,10 +105,10 @@ int PushByRdma(StandInCluster& c, const ReadFileRequest& request, const ReadFile
   std::vector<RdmaLink::Range> pages;
   for (uint64_t at = 0; at < bytes.size(); at += pages.back().size) {
     const int page = pages.size();
-    const uint64_t size = pageEachBlock ? reply.blockinfo(page).length()
-                                        : std::min(kPageSize, bytes.size() - at);
-    pages.push_back({request.rdmabaseaddr() + request.shmindex(page) * kPageSize,
-                     static_cast<uint32_t>(size)});
+    const uint64_t size =
+        pageEachBlock ? reply.blockinfo(page).length() : std::min(kPageSize, bytes.size() - at);
+    pages.push_back(
+        {request.rdmabaseaddr() + request.shmindex(page) * kPageSize, static_cast<uint32_t>(size)});
   }
   if (const int err = call.rdma->Write(pages, bytes)) return err;
   call.reply.header.hasRdmaPayload = true;
@@ -155,6 +161,7 @@ int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& re
     if (byName) file = c.tree.Child(*file, request.filepath());
     if (!file) return ENOENT;
     if (file->attr->type() == FTDirectory) return EISDIR;
+    if (!May(request.creds(), *file, kReadAccess)) return EACCES;
     seals |= request.isremote() && !call.request.key.empty() && file->attr->wiresecurityenabled();
     if (request.needrespattrs()) {
       *reply.mutable_attr() = *file->attr;
@@ -304,6 +311,7 @@ int Write(StandInCluster& c, const WriteFileRequest& request, WriteFileResponse&
   Node* file;
   int64_t chunk;
   if (const int err = c.Reach(call, request.fid(), kChanges, &file, &chunk)) return err;
+  if (!May(request.creds(), *file, kWriteAccess)) return EACCES;
   for (Block& block : blocks) {
     PutBlock(file, ChunkStart(*file, chunk) + block.offset, block.size, std::move(block.page));
   }
@@ -321,6 +329,7 @@ int Punch(StandInCluster& c, const PunchHoleRequest& request, PunchHoleResponse&
   Node* file;
   int64_t chunk;
   if (const int err = c.Reach(call, request.fid(), kChanges, &file, &chunk)) return err;
+  if (!May(request.creds(), *file, kWriteAccess)) return EACCES;
   const uint64_t start = ChunkStart(*file, chunk) + request.start();
   const uint64_t end = std::max(file->attr->size(), start);
   Punch(file, start, request.tillend() ? end - start : request.length());

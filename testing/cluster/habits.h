@@ -13,7 +13,7 @@
 namespace kivo::fs::standin {
 
 struct Habits {
-  std::atomic<int> terse;         // replies lack the entry that was made, unless attributes are asked
+  std::atomic<int> terse;  // replies lack the entry that was made, unless attributes are asked
   std::atomic<int> storedCounts;  // a write's reply counts the bytes as they are stored, compressed
   std::atomic<int> endAtHoles;    // a chunk's data ends behind what was last written to it
   std::atomic<int> pageEachBlock;  // by RDMA each plain block begins on a page of its own

@@ -50,7 +50,7 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
   ServeSnapshots(this);
   std::lock_guard lock(mutex);  // the first servers speak of the others
   // The servers of the location service have numbers that hold no container.
-  for (int i = -options_.divas; i < options_.servers; ++i) {
+  for (int i = -options_.divas * options_.divaPorts; i < options_.servers; ++i) {
     ScriptedPeer::Options peer{.serverKey = options_.serverKey, .server = i, .others = this};
     peer.rdma = options_.rdma && i >= 0;
     if (peer.rdma) peer.ip = kivo::testing::RdmaAddress();
