@@ -1,5 +1,5 @@
-// Goes on evenly while AdvanceClock or `cluster --leaps` puts all other clocks ahead: for how long a
-// test runs, and for the limits that it sets itself.
+// Goes on evenly while AdvanceClock or `cluster --leaps` puts all other clocks ahead: for how long
+// a test runs, and for the limits that it sets itself.
 #pragma once
 
 #include <chrono>
