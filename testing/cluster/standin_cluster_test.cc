@@ -336,6 +336,8 @@ TEST(StandInCluster, LeavesToActForOthersEnd) {
   StandInCluster cluster({.serverKey = key});
   FrameClient diva(cluster.diva(0).port(), MakeTicket(key, 0));
   FrameClient server(cluster.server(0).port(), MakeTicket(key, 0));
+  ASSERT_EQ(diva.Authenticate(), 0);
+  ASSERT_EQ(server.Authenticate(), 0);
   diva::ResolveUserRequest user;
   user.set_username("daemon");
   diva::ResolveUserResponse found;
