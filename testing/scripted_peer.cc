@@ -206,8 +206,11 @@ void ScriptedPeer::Start() {
   const int listener = BoundSocket(options_.ip, options_.port);
   if (listen(listener, SOMAXCONN) != 0) Fail("listen");
   listener_ = listener;
+  if (stops_ > 0) restarted_ = Clock::now();
   acceptor_ = std::thread([this, listener] { Accept(listener); });
 }
+
+Clock::duration ScriptedPeer::restartedFor() const { return Clock::now() - restarted_.load(); }
 
 void ScriptedPeer::Stop() {
   const int listener = listener_.exchange(-1);

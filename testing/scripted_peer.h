@@ -46,6 +46,8 @@ class ScriptedPeer : public Procedures {
   void Start();
   void CloseConnections();
   bool running() const { return listener_ >= 0; }
+  // How long it is back since it was last stopped.
+  std::chrono::steady_clock::duration restartedFor() const;
 
   // As if its host had frozen: it keeps its connections, accepts new ones and answers nothing. What
   // it is sent meanwhile it does afterwards, unless it is stopped first. Without a time it lasts
@@ -72,6 +74,7 @@ class ScriptedPeer : public Procedures {
   std::thread acceptor_;
   std::atomic<int> connectionCount_{0};
   std::atomic<int> stops_{0};
+  std::atomic<std::chrono::steady_clock::time_point> restarted_{};
 
   std::mutex frostMutex_;  // for changes of the next
   std::atomic<std::chrono::steady_clock::time_point> frozenUntil_{};

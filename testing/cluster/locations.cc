@@ -17,7 +17,6 @@ namespace {
 
 constexpr int kLoopback = 0x7f000001;
 constexpr int kNowhere = 0x7f0000fe;  // an address of this host where nobody listens
-constexpr uint64_t kCapacityMb = 1 << 20;
 constexpr char kZooKeeper[] = "127.0.0.1:5181";
 
 // Of one volume, or of all.
@@ -124,7 +123,7 @@ int ReplaceFailedServer(StandInCluster& c, const diva::ContainerOnFileServerFail
 int LookUpVolume(StandInCluster& c, const diva::VolumeLookupRequest& request,
                  diva::VolumeLookupResponse& reply) {
   if (request.needclusterinfo()) {
-    reply.set_clustercapacitysizemb(kCapacityMb);
+    reply.set_clustercapacitysizemb(c.capacityMb());
     reply.set_clusteroccupiedsizemb(UsedMb(c, nullptr));
   }
   const auto container = c.containers.find(request.rootcid());
@@ -169,9 +168,9 @@ int ListContainers(StandInCluster& c, const diva::VolumeContainersMapRequest& re
 int GetClusterInfo(StandInCluster& c, const diva::ClusterInfoRequest&,
                    diva::ClusterInfoResponse& reply) {
   const uint64_t used = UsedMb(c, nullptr);
-  reply.set_clustercapacitysizemb(kCapacityMb);
+  reply.set_clustercapacitysizemb(c.capacityMb());
   reply.set_clusteroccupiedsizemb(used);
-  reply.set_clusterfreesizemb(kCapacityMb - used);
+  reply.set_clusterfreesizemb(c.capacityMb() - std::min(c.capacityMb(), used));
   reply.set_zkconnectstring(kZooKeeper);
   return 0;
 }
@@ -277,7 +276,11 @@ void StandInCluster::Describe(const Container& container, diva::ContainerInfo* i
   info->set_containerid(container.cid);
   info->set_volumeid(container.volume);
   info->set_namecontainer(container.cid == volumes[container.volume].cids[0]);
+  const auto isAbsent = [&](int i) {
+    return servers_[i]->restartedFor() < std::chrono::milliseconds(habits.absentMillis);
+  };
   for (const int i : container.servers) {
+    if (isAbsent(i)) continue;
     Server* server = info->add_aservers();
     server->set_serverid(servers_[i]->id());
     server->set_hostname(options_.name + std::to_string(i));
@@ -291,7 +294,9 @@ void StandInCluster::Describe(const Container& container, diva::ContainerInfo* i
     server->add_externalports(address->port());
     address->set_host(kNowhere);
   }
-  if (info->aservers_size() > 0) *info->mutable_mserver() = info->aservers(0);
+  if (!container.servers.empty() && !isAbsent(container.servers[0])) {
+    *info->mutable_mserver() = info->aservers(0);
+  }
 }
 
 void ServeLocations(StandInCluster* c) {

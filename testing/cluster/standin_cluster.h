@@ -12,6 +12,7 @@
 
 #include "testing/cluster/callers.h"
 #include "testing/cluster/file_tree.h"
+#include "testing/cluster/habits.h"
 #include "testing/scripted_peer.h"
 
 namespace kivo::fs {
@@ -90,6 +91,8 @@ class StandInCluster : public Procedures {
   struct Traffic {
     std::atomic<uint64_t> byTcp, byRdma, checksumRetries;
   } traffic = {};
+
+  Habits habits;
 
   // What follows is for the services. The mutex guards it all.
   struct Container {
@@ -172,6 +175,10 @@ class StandInCluster : public Procedures {
                          return err ? err : function(*this, request, reply);
                        });
   }
+
+  uint64_t capacityMb() const;
+  // Whether there is room for so many bytes more.
+  bool HasRoom(uint64_t bytes) const;
 
   Node* Walk(const std::string& path);
   // By its number, or else its name. Null when there is none.

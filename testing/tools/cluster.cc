@@ -3,7 +3,7 @@
 //
 //   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
 //           [--rdma] [--renewals] [--leaves SECONDS] [--leaps SECONDS] [--tier]
-//           [--silent SERVER:FROM[:SECONDS] ...] [--lose N] [--seed N]
+//           [--silent SERVER:FROM[:SECONDS] ...] [--lose N] [--seed N] [--habit NAME=NUMBER ...]
 //           [--policy NAME ...] [--table PATH ...]
 //           [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]
 //
@@ -15,7 +15,8 @@
 // --silent server0:5:10 has the first file server fall silent after five seconds, for ten; without
 // the last number for good. It keeps its connections, accepts new ones and answers nothing. In the
 // same way diva0 is a server of the location service and gateway0 a tiering gateway, which --tier
-// makes. With --lose N one request in N is lost, before or after it is done; --seed chooses which.
+// makes. With --lose N one request in N is lost, before or after it is done; --seed chooses which;
+// a command that fails tells it.
 //
 // With --renewals the ticket for a secure cluster lasts ten seconds and is renewed every two. Its
 // holder may act for other users, for each of whom the location service gives him a leave that
@@ -25,6 +26,8 @@
 // be none, the exit status is 77. A command fails if none of its data went that way.
 //
 // With --leaps the clocks of the cluster and the command leap ahead by so many seconds each second.
+//
+// With --habit its servers do what is told in testing/cluster/habits.h.
 //
 // --stream makes a stream in the root directory, whose topics are created on first use.
 //
@@ -147,7 +150,7 @@ int main(int argc, char** argv) {
   std::map<std::string, std::string> settings;
   int leaveSeconds = 3600;
   int oneLostIn = 0;
-  int seed = 1;
+  int seed = std::random_device()() >> 1;
   const std::map<std::string, int*> numbers = {{"--servers", &options.servers},
                                                {"--leaves", &leaveSeconds},
                                                {"--lose", &oneLostIn},
@@ -159,6 +162,7 @@ int main(int argc, char** argv) {
   std::vector<std::string> policies;
   std::vector<std::string> tables;     // each has the one family f
   std::map<std::string, int> streams;  // and their partitions
+  std::map<std::string, int> habits;
   bool understood = true;
   bool unrest = false;
   bool renewals = false;
@@ -180,6 +184,12 @@ int main(int argc, char** argv) {
       const int partitions = colon == stream.npos ? 0 : atoi(&stream[colon + 1]);
       understood = understood && stream.rfind('/') == 0 && partitions > 0 && partitions < 4096;
       streams[stream.substr(0, colon)] = partitions;
+    } else if (word == "--habit" && i + 1 < argc) {
+      const std::string habit = argv[++i];
+      const size_t end = std::min(habit.size(), habit.find('='));
+      const std::string name = habit.substr(0, end);
+      habits[name] = end == habit.size() ? 1 : atoi(&habit[end + 1]);
+      understood = understood && Habits().ByName().contains(name);
     } else if (word == "--secure") {
       options.serverKey = RandomBytes(kKeySize);
     } else if (word == "--policy" && i + 1 < argc) {
@@ -213,7 +223,7 @@ int main(int argc, char** argv) {
             "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
             " [--unrest] [--rdma] [--renewals] [--leaves SECONDS] [--leaps SECONDS]"
             " [--tier] [--silent SERVER:FROM[:SECONDS] ...] [--lose N] [--seed N]"
-            " [--policy NAME ...] [--table PATH ...]"
+            " [--habit NAME=NUMBER ...] [--policy NAME ...] [--table PATH ...]"
             " [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
             argv[0]);
     return 2;
@@ -228,6 +238,7 @@ int main(int argc, char** argv) {
   if (leaps > 0) KivoShareClock();
   StandInCluster::KeepFreedMemory();
   StandInCluster cluster(options);
+  for (const auto& [name, number] : habits) *cluster.habits.ByName().at(name) = number;
   cluster.callers().leaveSeconds = leaveSeconds;
   for (const std::string& name : policies) cluster.AddPolicy(name);
   for (const std::string& path : tables) cluster.tables().AddTable(path);
@@ -284,6 +295,7 @@ int main(int argc, char** argv) {
   if (unrest) trouble = std::jthread(MakeUnrest, std::ref(cluster), streams);
   if (command) {
     const int status = Run(command);
+    if (status != 0 && oneLostIn != 0) fprintf(stderr, "the lost calls had --seed %d\n", seed);
     if (!options.rdma) return status;
     printf("%lu bytes by RDMA, %lu by TCP\n", cluster.traffic.byRdma.load(),
            cluster.traffic.byTcp.load());
