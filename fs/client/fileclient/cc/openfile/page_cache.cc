@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/openfile/page_cache.h"
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/base/work_areas.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
@@ -165,7 +166,7 @@ Task<int> PageCache::Fetch(Op& op, uint64_t position, size_t fetch, RunPtr* run)
   // What came for another may be older than a write since then.
   for (*run = Find(position); *run; *run = Find(position)) {
     if (!(*run)->filling) co_return 0;
-    (void)co_await (*run)->filled.Wait(op, lock);
+    if (int err = co_await WaitUnlessStopped(op, (*run)->filled, lock)) co_return -err;
   }
   *run = NewRun(position, fetch, /*needsRoom=*/false);
   lock.unlock();
