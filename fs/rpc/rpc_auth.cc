@@ -42,7 +42,7 @@ int RpcPeer::TakeTicket(std::shared_ptr<const Ticket> ticket, ServerKeyType type
 }
 
 bool RpcPeer::IsOfUser(const Ticket& ticket) {
-  if (!user_) user_ = ticket.usercreds().uid();
+  if (user_ == kNobody) user_ = ticket.usercreds().uid();
   return user_ == ticket.usercreds().uid();
 }
 

@@ -57,7 +57,7 @@ struct RpcBindingInstance::Wanted {
   std::string cluster = {};
   ServerKeyType keyType = ServerKey;
   bool secure = false;
-  std::optional<uint32_t> user = {};  // of a caller's ticket
+  int64_t user = RpcPeer::kNobody;  // of a caller's ticket
 
   // Whether the binding, found at one of the addresses, stands for this peer.
   bool Fits(const RpcPeer& b) const {
@@ -281,8 +281,8 @@ void RpcBindingInstance::CloseStrangers() {
   using namespace std::chrono;
   watchesAccepted_ = false;
   while (RpcConnection* conn = accepted_.front()) {
-    const auto left =
-        conn->acceptedAt_ + seconds(RpcBinding::timeoutSeconds_) - RpcPeer::Clock::now();
+    const auto left = conn->acceptedAt_ + seconds(std::max(1, RpcBinding::timeoutSeconds_.load())) -
+                      RpcPeer::Clock::now();
     if (left > 0s) {
       auto again = [](void* self, int) {
         static_cast<RpcBindingInstance*>(self)->CloseStrangers();

@@ -245,7 +245,7 @@ void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
 
 void RpcPeer::ForgetKeys() {
   ticketObtained_.reset();
-  user_.reset();
+  user_ = kNobody;
   peerConnIds_.clear();
   ticketShown_.reset();
   nextSessionKey_.clear();

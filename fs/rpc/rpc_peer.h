@@ -198,8 +198,9 @@ class RpcPeer final : public RpcBinding,
   bool allowImpersonation_ = false;
   bool impersonationScoped_ = false;
   bool isTenantUser_ = false;
-  std::optional<uint32_t> user_;       // of a client, from its first ticket on
-  std::vector<uint32_t> peerConnIds_;  // of all connections that the session has had
+  static constexpr int64_t kNobody = -1;
+  std::atomic<int64_t> user_ = kNobody;  // whose a client's tickets are
+  std::vector<uint32_t> peerConnIds_;    // of all connections that the session has had
   std::string nextSessionKey_;
   std::string prevSessionKey_;
   bool sessionKeyServer_ = true;  // this side makes the next session key

@@ -265,6 +265,21 @@ TEST_F(RpcSession, OnlyTheClientsOwnConnectionsShareItsCalls) {
   }
 }
 
+// But for those of a client that others of its connections have shown.
+TEST_F(RpcSession, ConnectionsThatShowNothingEnd) {
+  RpcBinding::timeoutSeconds_ = 1;
+  auto client = LogIn(kClient, 1);
+  const auto idle = Connect(kClient, 2), stranger = Connect(kOther, 1);
+  EXPECT_EQ(idle->Authenticate(), 0);
+  EXPECT_EQ(stranger->Authenticate(), 0);
+  while (stranger->connected()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  Settle();
+  EXPECT_TRUE(client->connected());
+  EXPECT_TRUE(idle->connected());
+  client.reset();
+  while (idle->connected()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
 // Clients that come, lose connections and come back, with new tickets and at last with a new server
 // key, among strangers who claim their places, finish nothing and repeat what they hear.
 TEST_F(RpcSession, AThousandClientsAmongStrangers) {
