@@ -32,7 +32,7 @@ void TakeHabitsFromEnvironment(StandInCluster* cluster) {
   known.insert({{"lose", &lose}, {"seed", &seed}});
   std::istringstream habits(text);
   std::string name;
-  for (int number; std::getline(habits, name, '=') && habits >> number >> std::ws;) {
+  for (int number; std::getline(habits >> std::ws, name, '=') && habits >> number;) {
     if (!known.contains(name)) abort();
     *known[name] = number;
   }

@@ -23,7 +23,8 @@
 // lasts an hour, or as many seconds as --leaves says.
 //
 // With --rdma file data travels by RDMA, in the network of testing/rdma_network.h; where there can
-// be none, the exit status is 77. A command fails if none of its data went that way.
+// be none, the exit status is 77. A command fails if none of its data went that way, or if it had
+// to read anything twice.
 //
 // With --leaps the clocks of the cluster and the command leap ahead by so many seconds each second.
 //
@@ -297,9 +298,10 @@ int main(int argc, char** argv) {
     const int status = Run(command);
     if (status != 0 && oneLostIn != 0) fprintf(stderr, "the lost calls had --seed %d\n", seed);
     if (!options.rdma) return status;
-    printf("%lu bytes by RDMA, %lu by TCP\n", cluster.traffic.byRdma.load(),
-           cluster.traffic.byTcp.load());
-    return status != 0 ? status : cluster.traffic.byRdma == 0;
+    const auto& [byTcp, byRdma, retries] = cluster.traffic;
+    printf("%lu bytes by RDMA, %lu by TCP, %lu reads repeated\n", byRdma.load(), byTcp.load(),
+           retries.load());
+    return status != 0 ? status : byRdma == 0 || retries != 0;
   }
   for (const char* name :
        {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION", "KIVO_TEST_CLOCK", "LD_PRELOAD"}) {
