@@ -537,7 +537,7 @@ Task<int> ops::FrontEndRead(Op& op, Fid fid, std::string name, uint64_t startOff
   const int begun = BeginRead(client, buffers, eof, options);
   if (begun <= 0) co_return begun;
   const uint64_t wanted = begun;
-  const uint64_t asked = client.itab_->changes();
+  const uint64_t asked = client.itab_->Now();
   PieceReader reader(client, nullptr, fid, startOff, buffers, options, name);
   int err = co_await reader.Read(op);
   if (err == kErrTieredVolume && MayReadTier(options)) {

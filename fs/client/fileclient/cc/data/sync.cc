@@ -80,7 +80,7 @@ Task<int> SyncFid(Op& op, const Fid& fid, const Fid& primary, const SyncOptions&
     if (options.verifyParent) options.verifyParent->Put(request.mutable_verifyparent());
     if (options.sattr) *request.mutable_sattr() = *options.sattr;
   }
-  const uint64_t asked = op.client().itab_->changes();
+  const uint64_t asked = op.client().itab_->Now();
   const FsCall call{SyncFileAndConfirmProc, "SyncFileAndConfirmProc", fid, true};
   if (int err = co_await CallFileServer(op, call, &request, &response)) {
     KTRACE(Client, Err, "SyncFileAndConfirmProc, failed for fid %s, error %d(%s)",

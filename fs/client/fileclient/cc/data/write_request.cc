@@ -168,7 +168,7 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
     request->set_isremote(!isLocal);
     if (isLocal) request->set_shmsegid(shmem.GetShmid());
     response.Clear();
-    asked = sender.client().itab_->changes();
+    asked = sender.client().itab_->Now();
     request->clear_datakey();
     request->clear_encryptedlength();
     request->clear_rdmabaseaddr();

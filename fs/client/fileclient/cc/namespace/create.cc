@@ -83,7 +83,7 @@ Task<int> ops::Create(Op& op, Fid parent, std::string_view name, const KivClntFi
   if (err != 0) co_return err;
 
   InodeTab& itab = *op.client().itab_;
-  const uint64_t asked = itab.changes();
+  const uint64_t asked = itab.Now();
   const FsCall call{CreateProc, "CreateProc", parent, true};
   err = co_await MakeStamped(op, call, name, path, &request, &response);
 
@@ -197,7 +197,7 @@ Task<int> ops::Link(Op& op, Fid file, Fid parent, std::string_view name, KivClnt
     co_return err;
   }
   InodeTab& itab = *op.client().itab_;
-  const uint64_t asked = itab.changes();
+  const uint64_t asked = itab.Now();
   bool mayBeDone = false;
   FsCall call{HardLinkProc, "HardlinkProc", ask == Ask::kSource ? file : parent, true};
   call.mayBeDone = &mayBeDone;

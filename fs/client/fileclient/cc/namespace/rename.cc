@@ -25,7 +25,7 @@ Task<int> ops::Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src
     return "RenameProc srcFid " + srcParent.Text() + " dstFid " + dstParent.Text() + " src " +
            request.srcname() + " dst " + request.dstname();
   };
-  const uint64_t asked = client.itab_->changes();
+  const uint64_t asked = client.itab_->Now();
   err = co_await CallFileServer(op, call, &request, &response, describe);
   client.direntCache_->Remove(srcParent, src);
   client.direntCache_->Remove(dstParent, dst);
