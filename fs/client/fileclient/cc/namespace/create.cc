@@ -54,10 +54,11 @@ Task<int> MakeStamped(Op& op, FsCall call, std::string_view name, const char* pa
   co_return timesSent > 1 && HasStamp(there, request->sattr()) ? 0 : err;
 }
 
-// EIO for an answer that tells of success and not of what was made.
+// EIO for an answer that tells of success and not what the caller wants to know of what was made.
 template <class Response>
 int TakeChild(const Response& response, Fid* child, KivClntFileAttr* attr) {
-  if (response.child().cid() == 0 || (attr && !response.has_postchildattr())) return EIO;
+  if ((child || attr) && response.child().cid() == 0) return EIO;
+  if (attr && !response.has_postchildattr()) return EIO;
   if (child) *child = response.child();
   if (attr) {
     GetAttrFromMsg(response.postchildattr(), attr);
