@@ -235,9 +235,10 @@ void ScriptedPeer::Thaw() {
 }
 
 bool ScriptedPeer::AwaitThaw(int life) {
-  if (!frozen()) return true;
-  std::unique_lock lock(frostMutex_);
-  while (frozen()) thawed_.wait_until(lock, frozenUntil_.load());
+  if (frozen()) {
+    std::unique_lock lock(frostMutex_);
+    while (frozen()) thawed_.wait_until(lock, frozenUntil_.load());
+  }
   return life == stops_;
 }
 
