@@ -84,8 +84,8 @@ uint64_t DataEnd(const Node& file, int64_t chunk) {
 }
 
 // A file without a name is open to whoever knows its fid.
-bool May(const CredentialsMsg& creds, const Node& file, uint32_t access) {
-  return file.attr->nlink() == 0 || Granted(file, creds, access) != 0;
+bool May(const StandInCluster& c, const CredentialsMsg& creds, const Node& file, uint32_t access) {
+  return !c.habits.judgeData || file.attr->nlink() == 0 || Granted(file, creds, access) != 0;
 }
 
 bool IsLastChunk(const Node& file, int64_t chunk) {
@@ -161,7 +161,7 @@ int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& re
     if (byName) file = c.tree.Child(*file, request.filepath());
     if (!file) return ENOENT;
     if (file->attr->type() == FTDirectory) return EISDIR;
-    if (!May(request.creds(), *file, kReadAccess)) return EACCES;
+    if (!May(c, request.creds(), *file, kReadAccess)) return EACCES;
     seals |= request.isremote() && !call.request.key.empty() && file->attr->wiresecurityenabled();
     if (request.needrespattrs()) {
       *reply.mutable_attr() = *file->attr;
@@ -311,7 +311,7 @@ int Write(StandInCluster& c, const WriteFileRequest& request, WriteFileResponse&
   Node* file;
   int64_t chunk;
   if (const int err = c.Reach(call, request.fid(), kChanges, &file, &chunk)) return err;
-  if (!May(request.creds(), *file, kWriteAccess)) return EACCES;
+  if (!May(c, request.creds(), *file, kWriteAccess)) return EACCES;
   for (Block& block : blocks) {
     PutBlock(file, ChunkStart(*file, chunk) + block.offset, block.size, std::move(block.page));
   }
@@ -329,7 +329,7 @@ int Punch(StandInCluster& c, const PunchHoleRequest& request, PunchHoleResponse&
   Node* file;
   int64_t chunk;
   if (const int err = c.Reach(call, request.fid(), kChanges, &file, &chunk)) return err;
-  if (!May(request.creds(), *file, kWriteAccess)) return EACCES;
+  if (!May(c, request.creds(), *file, kWriteAccess)) return EACCES;
   const uint64_t start = ChunkStart(*file, chunk) + request.start();
   const uint64_t end = std::max(file->attr->size(), start);
   Punch(file, start, request.tillend() ? end - start : request.length());

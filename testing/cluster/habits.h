@@ -22,6 +22,7 @@ struct Habits {
   std::atomic<int> retriedScans;   // each so many-th step of a scan gets 20028 or 20025 in turn
   std::atomic<int> repeatDeals;    // each heartbeat is answered with the group's assignment
   std::atomic<int> parkNotified;   // partitions are parked only after a notification call
+  std::atomic<int> judgeData;      // each read and write needs its caller's right, as it is by then
 
   // What the next step of a scan is answered.
   int ScanStatus() {
@@ -41,7 +42,8 @@ struct Habits {
             {"absentMillis", &absentMillis},
             {"retriedScans", &retriedScans},
             {"repeatDeals", &repeatDeals},
-            {"parkNotified", &parkNotified}};
+            {"parkNotified", &parkNotified},
+            {"judgeData", &judgeData}};
   }
 
  private:

@@ -39,6 +39,7 @@ TEST_F(FsHandle, DISABLED_OnlyWhoMayNotWriteIsRefused) {
   const hdfsFile mine = open(owner, O_WRONLY | O_APPEND);
   const hdfsFile his = open(other, O_WRONLY | O_APPEND);
   ASSERT_TRUE(mine && his);
+  cluster.habits.judgeData = 1;
   ASSERT_EQ(hdfsChmod(owner, "/f", 0600), 0);
   hdfsWrite(other, his, "no", 2);
   EXPECT_EQ(hdfsCloseFile(other, his), -1);
