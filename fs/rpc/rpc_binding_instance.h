@@ -68,6 +68,8 @@ class RpcBindingInstance {
 
   // Ends the call with ETIMEDOUT when its time is over.
   void RememberWA(RpcWorkArea* wa, uint64_t timeoutMillis);
+  // Ends the call soon after its `stop` is set.
+  void WatchStop(RpcWorkArea* wa);
   void ForgetWA(RpcWorkArea* wa);
 
   // Has a compression thread parse the reply to the call, which ends then.
@@ -122,9 +124,13 @@ class RpcBindingInstance {
 
   // The peer is not, or no longer, at this address.
   void RemoveIP(RpcPeer* peer, const IpAddr& ip);
+  // A client that comes back may have lost its connections without a word. Once there are as many
+  // from the new one's address as this host has addresses, they are closed, and the result is true.
+  bool CloseDuplicates(RpcPeer* peer, const RpcConnection& conn);
   // A client whose last connection has closed.
   void SetUnusable(RpcPeer* peer);
 
+  // Of clients, those that are there.
   template <class Step>
   void ForEachPeer(Step step);
 
@@ -147,6 +153,7 @@ class RpcBindingInstance {
 
   void RunFinished();
   void StartCallTimer();
+  void KeepCallTimer();
   void RunCallTimer();
   void RunToSend();
 
@@ -170,7 +177,7 @@ class RpcBindingInstance {
   // By address and port, the newest last. Guarded by wkBindingMtx.
   std::unordered_map<uint64_t, std::vector<RpcPeer*>> wellKnown_;
   uint64_t peersMade_ = 0;
-  List<RpcPeer, OfModule> peers_;  // all there are. Guarded too, but only this thread removes one
+  List<RpcPeer, OfModule> peers_;  // without the clients that have gone. Guarded too
   RpcPeer* local_ = nullptr;       // this process itself
 
   List<RpcWorkArea, InRpcQueue> finished_;
@@ -179,11 +186,12 @@ class RpcBindingInstance {
   GlobalDispatchWA toSendWA_;
   uint64_t newCalls_ = 0;  // that the statistics do not have yet
 
-  // The call timer. It rests while no call can time out.
+  // The call timer. It rests while no call can time out or be stopped.
   uint64_t rpcStartEra_ = 0;  // the next tick
   int timed_ = 0;             // calls in running_
   bool callTimerRuns_ = false;
   std::array<List<RpcWorkArea, OnRpcTimer>, kWheelSlots> running_;  // by the tick that ends them
+  List<RpcWorkArea, RpcStoppable> stoppable_;
   GlobalDispatchWA callTimerWA_;
 
   std::vector<std::unique_ptr<RpcConnection>> unbound_;  // accepted; the first frame is not here
@@ -206,12 +214,12 @@ class RpcBindingInstance {
 
 template <class Step>
 void RpcBindingInstance::ForEachPeer(Step step) {
-  std::unique_lock lock(wkBindingMtx);
-  for (RpcPeer* peer = peers_.front(); peer; peer = peers_.next(peer)) {
-    lock.unlock();
-    step(peer);
-    lock.lock();
+  std::vector<RpcPeer*> peers;  // none is ever freed, but a step may end one
+  {
+    std::lock_guard lock(wkBindingMtx);
+    for (RpcPeer* peer = peers_.front(); peer; peer = peers_.next(peer)) peers.push_back(peer);
   }
+  for (RpcPeer* peer : peers) step(peer);
 }
 
 }  // namespace kivo::fs

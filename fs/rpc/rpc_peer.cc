@@ -60,6 +60,7 @@ void RpcPeer::NewCall(RpcWorkArea* wa) {
     if (millis == 0) millis = timeoutSeconds_ * uint64_t{1000};
     module_.RememberWA(wa, millis);
   }
+  if (wa->options.stop && connectState_ != Program) module_.WatchStop(wa);
   wa->callId = ++nextCallId_;
   ConnectToPeer(wa);
 }
@@ -136,11 +137,12 @@ void RpcPeer::ConnectionStands(RpcConnection* conn) {
   if (connectState_ <= Connecting) epoch_ = module_.NextEpoch();
   SetRpcDebugState();
   conn->myConnId_ = module_.NextEpoch();
-  if (!secure_ || connectState_ == Connected) {
+  if (!secure_ || (connectState_ == Connected && !anon_)) {
     conn->connectState_ = Connected;
     return SetConnected();
   }
   conn->connectState_ = Authenticating;
+  if (connectState_ == Connected) return;  // KeyShown has the last word
   // The first one carries the handshake, which decides for those that come until it is over.
   const bool first = std::exchange(connectState_, Authenticating) != Authenticating;
   if (first && !anon_) StartAuthentication(conn);
@@ -185,22 +187,37 @@ void RpcPeer::LogTimeout(const RpcWorkArea& wa) const {
   }
 }
 
+RpcConnection* RpcPeer::HeldBy(const RpcWorkArea& wa) const {
+  // The rest of its frame would come from buffers that its owner takes back.
+  const bool lent = wa.state_ == RpcWorkArea::Xmitting &&
+                    (!wa.options.requestData.empty() || (wa.isReply_ && wa.context->offloaded_));
+  const bool spliced =
+      wa.state_ == RpcWorkArea::WaitingForReply && wa.conn && wa.conn->MayHoldDataOf(wa);
+  return lent || spliced ? wa.conn : nullptr;
+}
+
+bool RpcPeer::AbandonsMemory(const RpcWorkArea& wa) {
+  return calls_.Find(wa.callId) == &wa && MayLendMemory(*this, wa);
+}
+
+void RpcPeer::GiveUp(RpcWorkArea* wa, int err) {
+  SetRpcDebugState();
+  if (calls_.Find(wa->callId) == wa) calls_.Remove(wa);
+  for (const auto& conn : connections_) conn->DiscardData(wa);
+  module_.Complete(wa, err);
+}
+
 void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
   LogTimeout(*wa);
-  SetRpcDebugState();
-  // The rest of its frame would come from buffers that its owner takes back.
-  const bool lent = wa->state_ == RpcWorkArea::Xmitting &&
-                    (!wa->options.requestData.empty() || (wa->isReply_ && wa->context->offloaded_));
-  const bool spliced =
-      wa->state_ == RpcWorkArea::WaitingForReply && wa->conn && wa->conn->MayHoldDataOf(*wa);
-  RpcConnection* const broken = lent || spliced ? wa->conn : nullptr;
-  const bool unanswered = calls_.Find(wa->callId) == wa;
-  const bool abandonsMemory = unanswered && MayLendMemory(*this, *wa);
-  if (unanswered) calls_.Remove(wa);
-  for (const auto& conn : connections_) conn->DiscardData(wa);
-  module_.Complete(wa, ETIMEDOUT);
+  RpcConnection* const broken = HeldBy(*wa);
+  const bool abandonsMemory = AbandonsMemory(*wa);
+  GiveUp(wa, ETIMEDOUT);
   if (abandonsMemory) return CloseAllConnections(ECONNRESET);
   if (broken) broken->CloseConnection(ETIMEDOUT);
+}
+
+void RpcPeer::StopCall(RpcWorkArea* wa) {
+  if (!HeldBy(*wa) && !AbandonsMemory(*wa)) GiveUp(wa, ECANCELED);
 }
 
 void RpcPeer::CloseAllConnections(int err) {
@@ -217,7 +234,10 @@ void RpcPeer::CloseBindingInRpc(RpcWorkArea* wa) {
 void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
   if (err) errors_++;
   SetRpcDebugState();
-  TellRdma(g_RdmaHelper->RdmaDisconnectFunc, closed->ip_);
+  // A stranger that names a client's address does not end what the client has from there.
+  if (!anon_ || closed->connectState_ == Connected) {
+    TellRdma(g_RdmaHelper->RdmaDisconnectFunc, closed->ip_);
+  }
   bool abandonsMemory = false;
   calls_.TakeIf([&](RpcWorkArea* wa) {
     if (wa->conn != closed) return false;
@@ -241,11 +261,21 @@ void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
 
 void RpcPeer::ForgetKeys() {
   ticketObtained_.reset();
+  user_ = kNobody;
+  peerConnIds_.clear();
   ticketShown_.reset();
   nextSessionKey_.clear();
   prevSessionKey_.clear();
   SetSessionKey({});
   keyNum_ = 0;
+}
+
+void RpcPeer::FreeBuffers() {
+  calls_ = {};
+  connections_.shrink_to_fit();
+  peerConnIds_.shrink_to_fit();
+  whoIAm_ = {};
+  whoIAmFlags_ = ~0u;
 }
 
 void RpcPeer::Close(int err) {
