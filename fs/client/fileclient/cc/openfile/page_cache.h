@@ -61,8 +61,7 @@ class PageCache {
   using RunPtr = std::shared_ptr<PageRun>;
 
   // Keeps up to `capacity` bytes. Threads fetch in the name of `reader`, or else in their own.
-  PageCache(KivClient& client, Inode& inode, size_t capacity,
-            std::optional<currentUserInfo> reader);
+  PageCache(KivClient& client, Inode& inode, size_t capacity, SavedIdentity reader);
   // Waits for what is being read ahead.
   ~PageCache();
   PageCache(const PageCache&) = delete;
@@ -76,9 +75,9 @@ class PageCache {
   // Returns how many, or a negative error.
   int Read(uint64_t position, uint8_t* into, size_t length, size_t fetch);
 
-  // Starts to fetch bytes that are not there yet, if there is room. With credentials, on the file's
+  // Starts to fetch bytes that are not there yet, if there is room. With an `asker`, on the file's
   // queue and in that name.
-  void ReadAhead(uint64_t position, size_t length, const CredentialsMsg* creds = nullptr);
+  void ReadAhead(uint64_t position, size_t length, const Asker* asker = nullptr);
   Task<int> WaitForReadAhead(Driver& op);
 
   // How many pages all caches of the process hold.
@@ -98,7 +97,7 @@ class PageCache {
   KivClient& client_;
   Inode& inode_;
   const size_t capacity_;
-  const std::optional<currentUserInfo> reader_;
+  const SavedIdentity reader_;
 
   std::mutex mutex_;        // guards what follows
   std::list<RunPtr> runs_;  // the first goes first when room is needed

@@ -109,7 +109,7 @@ void PutFlush::Run(std::unique_ptr<PutFlush> flush) {
   const int err = flush->SendBatches();
   if (err != 0 || flush->batches_.empty()) return flush->Complete(err);
 
-  flush->pausing_ = std::make_unique<Op>(flush->table_.client(), &flush->buffer_->creds);
+  flush->pausing_ = std::make_unique<Op>(flush->table_.client(), flush->buffer_->writer);
   PutFlush* paused = flush.release();
   const auto goOn = [](void* arg, int) {
     Enqueue(std::unique_ptr<PutFlush>(static_cast<PutFlush*>(arg)));
@@ -148,7 +148,6 @@ int PutFlush::PreparePutRequest() {
     KTRACE(Client, Err, "Failed to prepare put request for table %s", table_.name().c_str());
     return err;
   }
-  *request_->mutable_creds() = buffer_->creds;
   request_->set_isreplop(isReplOp);
   batches_.push_back({0, static_cast<int>(rows.size()), buffer_->tablet});
   return 0;
@@ -175,7 +174,7 @@ std::string PutFlush::KeyOf(int row) {
 
 // Returns 0 with batches left when there is to be a pause.
 int PutFlush::SendBatches() {
-  Op op(table_.client(), &buffer_->creds);
+  Op op(table_.client(), buffer_->writer);
   const Op::OnThread asWriter(op);
   int err = request_ ? 0 : PreparePutRequest();
   pause_ = {};
@@ -223,7 +222,6 @@ int PutFlush::Send(const BatchedPutOp& batch) {
   PutRequest part;
   std::vector<iovec> bytesOfPart;
   if (batch.endRow - batch.startRow != request_->compressedrows_size()) {
-    *part.mutable_creds() = request_->creds();
     part.set_isreplop(request_->isreplop());
     part.set_schemaversion(request_->schemaversion());
     const auto rows = request_->compressedrows().begin();
@@ -238,6 +236,7 @@ int PutFlush::Send(const BatchedPutOp& batch) {
     request = &part;
     bytes = bytesOfPart;
   }
+  request->clear_creds();
   const int err = table_.client().DBPutRPC(table_, batch.tablet->fid, request, &reply_, bytes);
   updateSchema_ |= reply_.schemaversionold();
   return err;
@@ -365,7 +364,7 @@ void PutFlush::Complete(int err) {
   data_.Reset();
   CompletePuts(err);
   if (updateSchema_) {
-    Op op(table_.client(), &buffer_->creds);
+    Op op(table_.client(), buffer_->writer);
     (void)op.Wait(ops::UpdateSchema(op, table_));  // else the next reply asks for it again
   }
   if (const long millis = err == 0 ? timer_.Slow() : 0) {

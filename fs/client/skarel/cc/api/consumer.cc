@@ -173,8 +173,8 @@ KIVO_EXPORT int32_t streams_consumer_create_v10(streams_config_t config,
              : nullptr;
   return check.Run([&] {
     *consumer = nullptr;
-    const auto made = ListenerImpl::GetListener(settings, nullptr,
-                                                ListenerCommitCallbackC::Of(commit_cb, cb_ctx));
+    const auto made =
+        ListenerImpl::GetListener(settings, {}, ListenerCommitCallbackC::Of(commit_cb, cb_ctx));
     *consumer = HandleOf(made.get());
     return made ? 0 : EINVAL;
   });

@@ -108,8 +108,8 @@ void SkarelFlushBuffer::GoAway() {
     back->putErr_ = result;
     g_WriteQueue.Enq(std::make_unique<Job>(back), /*isOneOfMany=*/true);
   };
-  away_.Enter(stream_ ? stream_->kivClient() : *SkarelClient::GetDefaultKivClient(),
-              &putReq_.creds());
+  away_.Enter(stream_ ? stream_->kivClient() : *SkarelClient::GetDefaultKivClient(), writer_);
+  putReq_.clear_creds();
   Task<int> step =
       putTo_ ? ops::DBPutRPC(away_, stream_->inode(), putTo_->fid, &putReq_, &putResp_, iovs_)
              : Delay(away_, pause_);
@@ -166,7 +166,7 @@ int SkarelFlushBuffer::InitPID() {
 int SkarelFlushBuffer::Init(const StreamRef& stream) {
   stream_ = stream;
   reroute_.emplace(stream->inode());
-  if (int err = stream->kivClient().AddCredentials(putReq_.mutable_creds())) {
+  if (int err = stream->kivClient().NameCaller(&writer_)) {
     KTRACE(StreamsClient, Err, "Failed to get credentials for SkarelFlushBuffer: %d", err);
     return err;
   }
@@ -315,7 +315,7 @@ int SkarelFlushBuffer::TakeReply(const TabletEntry& tablet) {
 }
 
 int SkarelFlushBuffer::Follow(int err, const TabletEntry& tablet) {
-  Op op(stream_->kivClient(), &putReq_.creds());
+  Op op(stream_->kivClient(), writer_);
   err = op.Wait(reroute_->Judge(op, err, tablet, rowKey_));
   pause_ = reroute_->delay();
   return err;
