@@ -209,6 +209,7 @@ int Run::SetUpAutomatically() {
   setUp.set_multimaster(param_.multimaster);
   setUp.set_useexistingreplica(param_.ereplica);
   const int err = Add(&desc, &setUp);
+  if (dcinfo_ == DC_SUPPORTED_NOT_ENABLED) return PELQ_ERR_NO_DIRECT_COPY;
   return (err == 0 || err == ENOSYS) && dcinfo_ != DC_ENABLED ? PELQ_ERR_NO_DIRECT_COPY : err;
 }
 
