@@ -1,10 +1,17 @@
 #include "testing/procedures.h"
 
+#include <random>
+
 namespace kivo::fs::standin {
 namespace {
 
 constexpr size_t kLogSize = 4096;
 constexpr uint16_t kRejection = 1;  // the program of replies that say why a call was not served
+
+// A random number that depends on these alone.
+uint64_t Mix(uint64_t seed, std::pair<int, int> key, uint64_t call) {
+  return std::mt19937_64(seed ^ call << 32 ^ key.first << 16 ^ key.second)();
+}
 
 }  // namespace
 
@@ -71,12 +78,17 @@ void Procedures::Run(Call* call) {
       const bool meant = (script->program == kAny || script->program == key.first) &&
                          (script->procedure == kAny || script->procedure == key.second);
       if (!meant || script->skip-- > 0) continue;
+      if (script->oneIn > 1 && Mix(script->seed, key, entry.calls) % script->oneIn != 0) continue;
       fault = script->fault;
       if (script->times > 0 && --script->times == 0) scripts_.erase(script);
       break;
     }
   }
   if (fault.status) call->status = fault.status;
+  if (fault.isLost) {
+    fault.after(*call);
+    return;
+  }
   if (function) {
     (*function)(*call);
   } else if (others_) {
@@ -100,6 +112,11 @@ void Procedures::Serve(int program, int procedure, Procedure function) {
 void Procedures::Inject(int program, int procedure, Fault fault, int times, int skip) {
   std::lock_guard lock(mutex_);
   scripts_.push_back({program, procedure, std::move(fault), times, skip});
+}
+
+void Procedures::InjectAtRandom(int program, int procedure, Fault fault, int oneIn, uint64_t seed) {
+  std::lock_guard lock(mutex_);
+  scripts_.push_back({program, procedure, std::move(fault), kAlways, 0, oneIn, seed});
 }
 
 void Procedures::Heal() {

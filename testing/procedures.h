@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <concepts>
 #include <deque>
 #include <functional>
 #include <list>
@@ -17,6 +18,10 @@
 #include <vector>
 
 #include "testing/frame.h"
+
+namespace kivo::fs {
+class CredentialsMsg;
+}
 
 namespace kivo::fs::standin {
 
@@ -74,12 +79,17 @@ struct Call {
 struct Fault {
   int status = 0;                    // answered without running the procedure
   std::function<void(Call&)> after;  // has run before the reply leaves
+  bool isLost = false;               // the procedure never runs
 
+  // Shields the calls it is for from faults that are injected later.
+  static Fault None() { return {}; }
   static Fault Status(int status) { return {status, {}}; }
   static Fault Reject(uint16_t reason);
   static Fault Deliver(Delivery delivery);
   static Fault Delay(std::chrono::milliseconds delay) { return Deliver({.delay = delay}); }
-  static Fault Drop() { return Deliver({.cut = 0}); }  // the call takes effect, nobody is told
+  static Fault Drop() { return Deliver({.cut = 0}); }      // the call takes effect, nobody is told
+  static Fault Lose() { return {0, Drop().after, true}; }  // the connection closes before the work
+  static Fault Ignore() { return {0, Deliver({.silent = true}).after, true}; }  // no answer either
 
   // Changes the reply's message and bulk data: change(Reply&, Payload&).
   template <class Reply, class Change>
@@ -99,15 +109,17 @@ class Procedures {
 
   // What is not served here is left to `others`, which several servers may share.
   explicit Procedures(Procedures* others = nullptr) : others_(others) {}
+  virtual ~Procedures() = default;
 
   // Serves a procedure: int function(const Request&, Reply&, Call&). Its result becomes the
   // `status` of replies that have one.
   template <class Request, class Reply, class Function>
   void on(int program, int procedure, Function function) {
-    Serve(program, procedure, [function](Call& call) {
+    Serve(program, procedure, [this, function](Call& call) {
       Request request;
       Reply reply;
       if (!request.ParseFromString(call.request.message)) call.status = EINVAL;
+      Admit(request, &call);
       if (call.status == 0) call.status = function(request, reply, call);
       if constexpr (requires { reply.set_status(0); }) reply.set_status(call.status);
       call.reply.message = reply.SerializePartialAsString();
@@ -115,11 +127,25 @@ class Procedures {
   }
   void Serve(int program, int procedure, Procedure function);
 
+  // Has the caller judged. Runs before the procedure, which is not run for one who is refused.
+  template <class Request>
+  void Admit(const Request& request, Call* call) {
+    if constexpr (requires {
+                    { request.creds() } -> std::same_as<const CredentialsMsg&>;
+                  }) {
+      const int err = Judge(*call, request.has_creds() ? &request.creds() : nullptr);
+      if (call->status == 0) call->status = err;
+    }
+  }
+
   // Lets `fault` happen to `times` calls of the procedure after the next `skip` ones, or kAlways.
   // kAny stands for every program or procedure. Heal ends all faults.
   static constexpr int kAny = -1;
   static constexpr int kAlways = -1;
   void Inject(int program, int procedure, Fault fault, int times = 1, int skip = 0);
+  // Lets it happen to one call in `oneIn`, until Heal. With the same seed it is the same calls of a
+  // procedure each time, whatever else is called between them.
+  void InjectAtRandom(int program, int procedure, Fault fault, int oneIn, uint64_t seed);
   void Heal();
 
   // How often the procedure was called, and its last requests (of the last few thousand of all).
@@ -136,6 +162,10 @@ class Procedures {
   // Answers a call.
   void Run(Call* call);
 
+ protected:
+  // The status that refuses a request with these credentials, or without any. 0: it is served.
+  virtual int Judge(const Call&, const CredentialsMsg*) { return 0; }
+
  private:
   struct Script {
     int program;
@@ -143,6 +173,8 @@ class Procedures {
     Fault fault;
     int times;
     int skip;
+    int oneIn = 1;
+    uint64_t seed = 0;
   };
   struct Entry {
     std::shared_ptr<const Procedure> function;

@@ -110,6 +110,7 @@ struct ScriptedPeer::Connection {
   // Waits for input while late or held replies are outstanding.
   int SendLate() {
     for (bool input = socket.hasInput();;) {
+      if (!awaitThaw()) return ECONNRESET;
       if (const int err = FinishHeld()) return err;
       if (const int err = SendDue()) return err;
       if (input || (late.empty() && held.empty())) return 0;
@@ -152,6 +153,7 @@ struct ScriptedPeer::Connection {
   std::string sessionKey;
   FrameSocket socket;
   const int number;
+  std::function<bool()> awaitThaw;
   std::multimap<Clock::time_point, SlowReply> late;
   std::list<Call> held;
   const std::shared_ptr<Bell> bell = std::make_shared<Bell>();
@@ -204,17 +206,40 @@ void ScriptedPeer::Start() {
   const int listener = BoundSocket(options_.ip, options_.port);
   if (listen(listener, SOMAXCONN) != 0) Fail("listen");
   listener_ = listener;
+  if (stops_ > 0) restarted_ = Clock::now();
   acceptor_ = std::thread([this, listener] { Accept(listener); });
 }
+
+Clock::duration ScriptedPeer::restartedFor() const { return Clock::now() - restarted_.load(); }
 
 void ScriptedPeer::Stop() {
   const int listener = listener_.exchange(-1);
   if (listener >= 0) shutdown(listener, SHUT_RDWR);
   if (listener >= 0) ++stops_;
   CloseConnections();
+  Thaw();
   if (rdma_) rdma_->Disconnect();
   std::lock_guard lock(connectionsMutex_);
   sessionKeys_.clear();
+}
+
+void ScriptedPeer::Freeze(std::optional<std::chrono::milliseconds> time) {
+  std::lock_guard lock(frostMutex_);
+  frozenUntil_ = time ? Clock::now() + *time : Clock::time_point::max();
+}
+
+void ScriptedPeer::Thaw() {
+  std::lock_guard lock(frostMutex_);
+  frozenUntil_ = Clock::time_point::min();
+  thawed_.notify_all();
+}
+
+bool ScriptedPeer::AwaitThaw(int life) {
+  if (frozen()) {
+    std::unique_lock lock(frostMutex_);
+    while (frozen()) thawed_.wait_until(lock, frozenUntil_.load());
+  }
+  return life == stops_;
 }
 
 void ScriptedPeer::CloseConnections() {
@@ -250,8 +275,10 @@ void ScriptedPeer::RunConnection(Connection* connection) {
   call.connection = connection->number;
   call.life = stops_;
   call.wakeConnection = [bell = connection->bell] { eventfd_write(bell->fd, 1); };
+  connection->awaitThaw = [this, life = call.life] { return AwaitThaw(life); };
   while (connection->SendLate() == 0) {
     const int err = connection->socket.Receive(&call.request);
+    if (!connection->awaitThaw()) break;
     if (err == EACCES && !call.request.ticket.empty()) {
       call.request.header = {};
       call.Answer();

@@ -4,7 +4,9 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <list>
+#include <optional>
 #include <thread>
 
 #include "testing/procedures.h"
@@ -44,10 +46,22 @@ class ScriptedPeer : public Procedures {
   void Start();
   void CloseConnections();
   bool running() const { return listener_ >= 0; }
+  // How long it is back since it was last stopped.
+  std::chrono::steady_clock::duration restartedFor() const;
+
+  // As if its host had frozen: it keeps its connections, accepts new ones and answers nothing. What
+  // it is sent meanwhile it does afterwards, unless it is stopped first. Without a time it lasts
+  // until Thaw.
+  void Freeze(std::optional<std::chrono::milliseconds> time = {});
+  void Thaw();
+  bool answers() const { return running() && !frozen(); }
 
  private:
   struct Connection;
 
+  bool frozen() const { return std::chrono::steady_clock::now() < frozenUntil_.load(); }
+  // Waits while the peer is frozen. False when it was stopped meanwhile.
+  bool AwaitThaw(int life);
   void Accept(int listener);
   bool Admit(Connection* connection, const Frame& request);
   std::string SessionKey(const FrameHeader& client);
@@ -60,6 +74,11 @@ class ScriptedPeer : public Procedures {
   std::thread acceptor_;
   std::atomic<int> connectionCount_{0};
   std::atomic<int> stops_{0};
+  std::atomic<std::chrono::steady_clock::time_point> restarted_{};
+
+  std::mutex frostMutex_;  // for changes of the next
+  std::atomic<std::chrono::steady_clock::time_point> frozenUntil_{};
+  std::condition_variable thawed_;
 
   std::mutex connectionsMutex_;  // guards what follows
   std::list<std::unique_ptr<Connection>> connections_;

@@ -1,6 +1,7 @@
 #include "testing/scripted_peer.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -94,6 +95,65 @@ TEST_F(Echo, MisbehavesByScript) {
   ASSERT_EQ(Ask(other, "served", &reply), 0);
   EXPECT_EQ(Ask(other, "dropped", &reply), ECONNRESET);
   EXPECT_EQ(peer.connections(), 2);
+}
+
+TEST_F(Echo, LosesCallsBeforeTheyAreDone) {
+  // Returns the calls of a hundred that a peer lost, each of which it had not begun.
+  const auto lose = [](Fault fault, uint64_t seed) {
+    ScriptedPeer peer;
+    int done = 0;
+    peer.Serve(kProgram, kEcho, [&](Call&) { ++done; });
+    peer.InjectAtRandom(kProgram, kEcho, std::move(fault), 5, seed);
+    std::vector<int> lost;
+    Frame reply;
+    for (int i = 0; i < 100; ++i) {
+      FrameClient client(peer.port());
+      EXPECT_EQ(client.socket().Send(client.Request(kProgram, kEcho)), 0);
+      if (client.socket().Receive(&reply) != 0) lost.push_back(i);
+    }
+    EXPECT_EQ(done + lost.size(), 100u);
+    return lost;
+  };
+  const std::vector<int> lost = lose(Fault::Lose(), 1);
+  EXPECT_GT(lost.size(), 5u);
+  EXPECT_LT(lost.size(), 50u);
+  EXPECT_EQ(lose(Fault::Lose(), 1), lost);
+  EXPECT_NE(lose(Fault::Lose(), 2), lost);
+}
+
+TEST_F(Echo, FreezesAndGoesOnWhereItStopped) {
+  const auto send = [](FrameClient& client, const std::string& message) {
+    ASSERT_EQ(client.socket().Send(client.Request(kProgram, kEcho, message)), 0);
+  };
+  const auto hears = [](FrameClient& client) {
+    pollfd ready{client.socket().fd(), POLLIN, 0};
+    return poll(&ready, 1, 100) == 1;
+  };
+  FrameClient old(peer.port());
+  ASSERT_EQ(Ask(old, "a", &reply), 0);
+  peer.Freeze();
+  FrameClient young(peer.port());
+  for (FrameClient* client : {&old, &young}) {
+    send(*client, "b");
+    EXPECT_FALSE(hears(*client));
+  }
+  EXPECT_FALSE(peer.answers());
+  peer.Thaw();
+  for (FrameClient* client : {&old, &young}) {
+    EXPECT_EQ(client->socket().Receive(&reply), 0);
+    EXPECT_EQ(reply.message, "b");
+  }
+  peer.Freeze(milliseconds(50));
+  EXPECT_EQ(Ask(old, "c", &reply), 0);
+
+  peer.Inject(kProgram, kEcho, Fault::Ignore());
+  send(old, "d");
+  EXPECT_FALSE(hears(old));
+  peer.Freeze();
+  send(old, "e");
+  const uint64_t calls = peer.calls(kProgram, kEcho);
+  peer.StopAndWait();
+  EXPECT_EQ(peer.calls(kProgram, kEcho), calls);
 }
 
 TEST_F(Echo, UnknownProceduresAreRejected) {

@@ -18,7 +18,14 @@ class TempHome {
     setenv("KIVO_HOME", path_.c_str(), 1);
   }
   TempHome(const TempHome&) = delete;
-  ~TempHome() { std::filesystem::remove_all(path_); }
+  // The library's threads go on, and may make a file while others are removed.
+  ~TempHome() {
+    std::error_code error;
+    for (int tries = 0; tries < 10; ++tries) {
+      std::filesystem::remove_all(path_, error);
+      if (!error) return;
+    }
+  }
 
   // Writes a file below the directory, for example "conf/yorm.conf", and returns its path.
   std::string Write(std::string_view file, std::string_view text) const {

@@ -9,12 +9,20 @@
 namespace kivo::fs::standin {
 
 TicketAndKey MakeTicket(std::string_view serverKey, uint32_t uid, int64_t lifetime) {
+  return MakeTicket(serverKey, {.uid = uid, .lifetime = lifetime});
+}
+
+TicketAndKey MakeTicket(std::string_view serverKey, const Holder& holder) {
   Ticket ticket;
-  ticket.mutable_usercreds()->set_uid(uid);
-  ticket.mutable_usercreds()->add_gids(uid);
+  CredentialsMsg* creds = ticket.mutable_usercreds();
+  creds->set_uid(holder.uid);
+  creds->mutable_gids()->Add(holder.gids.begin(), holder.gids.end());
+  if (holder.gids.empty()) creds->add_gids(holder.uid);
+  if (!holder.name.empty()) creds->set_username(holder.name);
+  if (holder.mayActForOthers) ticket.set_canuserimpersonate(true);
   ticket.mutable_userkey()->set_key(RandomBytes(kKeySize));
   ticket.set_creationtimesec(time(nullptr));
-  ticket.set_expirytime(time(nullptr) + lifetime);
+  ticket.set_expirytime(time(nullptr) + holder.lifetime);
 
   TicketAndKey made;
   made.set_encryptedticket(std::string{2, 8, ServerKey} +
@@ -23,6 +31,7 @@ TicketAndKey MakeTicket(std::string_view serverKey, uint32_t uid, int64_t lifeti
   *made.mutable_usercreds() = ticket.usercreds();
   made.set_creationtimesec(ticket.creationtimesec());
   made.set_expirytime(ticket.expirytime());
+  if (holder.mayActForOthers) made.set_canuserimpersonate(true);
   return made;
 }
 

@@ -1,9 +1,12 @@
 // Tickets of a secure cluster, made and opened with the cluster's server key.
 #pragma once
 
+#include <unistd.h>
+
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace kivo::fs {
 
@@ -11,6 +14,16 @@ class Ticket;
 class TicketAndKey;
 
 namespace standin {
+
+// Whose ticket it is.
+struct Holder {
+  uint32_t uid = getuid();
+  std::vector<uint32_t> gids = {};  // none: the one that is numbered like the user
+  std::string name = {};
+  bool mayActForOthers = false;
+  int64_t lifetime = 86400;  // in seconds; a ticket has expired when it is negative
+};
+TicketAndKey MakeTicket(std::string_view serverKey, const Holder& holder);
 
 // A ticket for `uid`, valid for `lifetime` seconds; it has expired when that is negative.
 TicketAndKey MakeTicket(std::string_view serverKey, uint32_t uid, int64_t lifetime = 3600);

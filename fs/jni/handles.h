@@ -179,6 +179,13 @@ class Handles : public Members {
     return made.release();
   }
 
+  // A table for one holder of the object: it keeps the object's class only as long as it lasts, for
+  // classes that a host may replace. Null after a failure, and for a null object.
+  static std::unique_ptr<const Self> Of(Env& env, jobject object) {
+    if (!object) return nullptr;
+    return Fill(env, Local(env, env.Use(&JNIEnv::GetObjectClass, object)));
+  }
+
   // A new object, by the table's member `ctor`. Null after a failure.
   template <class... Arguments>
   static Object New(Env& env, const Arguments&... arguments) {

@@ -37,6 +37,16 @@ IpAddr HostOf(const Request& request) {
   return host;
 }
 
+bool IsOwner(uint32_t uid) { return uid == 0 || uid == geteuid(); }
+
+// An address that is taken out of use stays so for the life of the process.
+bool MayCloseConnections(const RpcServer& server, const RpcCallContext& ctx) {
+  if (ctx.IsLocal()) return true;
+  if (!ctx.IsSecure()) return server.addresses_.IsLocalIP(ctx.ClientIp());
+  const CredentialsMsg* creds = ctx.GetCredentials();
+  return creds && creds->has_uid() && IsOwner(creds->uid());
+}
+
 // Has an entry of the RDMA table fill that reply of the work area, and sends it. False when the
 // request does not parse.
 template <auto kRequest, auto kReply>
@@ -101,8 +111,12 @@ int RpcAdminServer::QueryBindings(const QueryBindingsRequest& request, QueryBind
 }
 
 int RpcAdminServer::RemoveBinding(const RemoveBindingRequest& request, RemoveBindingResponse*,
-                                  RpcBinding*, RpcCallContext*) {
+                                  RpcBinding*, RpcCallContext* ctx) {
   IpAddr host = HostOf(request);
+  if (!MayCloseConnections(module_.server(), *ctx)) {
+    RPC_LOG("rpcadmin: %s may not remove connections", ctx->ClientIp().toString().c_str());
+    return EPERM;
+  }
   RPC_LOG("rpcadmin: remove connection to %s", host.toString().c_str());
   return module_.RemoveConnections(host) ? 0 : ENOENT;
 }
@@ -130,7 +144,7 @@ int RpcAdminServer::Shutdown(const RpcShutdownRequest& request, RpcShutdownRespo
                               RpcServer::GetProcessName());
   }
   if (!creds->has_uid()) return refuse(EINVAL, "uid is missing in creds");
-  if (creds->uid() != 0 && creds->uid() != geteuid()) {
+  if (!IsOwner(creds->uid())) {
     return refuse(EPERM, "uid " + std::to_string(creds->uid()) + " is not allowed");
   }
   // Where the peer says it is found proves nothing.

@@ -8,6 +8,7 @@
 #include "fs/common/trace/stats.h"
 #include "fs/rpc/rpc_call.h"
 #include "fs/rpc/rpcadminserver.pb.h"
+#include "fs/rpc/test_caller.h"
 #include "fs/rpc/test_module.h"
 #include "testing/admin_client.h"
 #include "testing/frame_client.h"
@@ -58,6 +59,22 @@ TEST_F(Admin, ADroppedAddressStaysUnused) {
   EXPECT_EQ(RpcThr::SendRequest(binding, 40, 1, &request, &reply), ECONNRESET);
   EXPECT_EQ(server.connections(), 1);
   EXPECT_EQ(StatsOf(0).rpc.err[RPC_ERR_TOTAL], 1u);
+}
+
+TEST_F(Admin, OnlyThisHostClosesConnections) {
+  BindingTo(7222, {0x0a010101});
+  RemoveBindingRequest request;
+  RemoveBindingResponse reply;
+  request.set_host(0x0a010101);
+  standin::Frame frame =
+      client.Request(RpcAdminServerProgramId, RemoveIpFromBindingProc, request.SerializeAsString());
+  frame.header.ipv4 = {0x7f000001};  // so he says
+  frame.header.port = 1;
+  standin::FrameSocket stranger(ConnectFrom("127.1.0.1", port), standin::Layout::kPlain);
+  ASSERT_EQ(stranger.Send(frame), 0);
+  ASSERT_EQ(stranger.Receive(&frame), 0);
+  ASSERT_TRUE(reply.ParseFromString(frame.message));
+  EXPECT_EQ(reply.status(), EPERM);
 }
 
 // A binding loses its address when another server answers there.

@@ -31,7 +31,7 @@ bool Greater(const std::string& a, const std::string& b) {
 int RpcPeer::TakeTicket(std::shared_ptr<const Ticket> ticket, ServerKeyType type) {
   if (!ticket) return EINVAL;
   const uint32_t uid = ticket->usercreds().uid();
-  if (ticketObtained_ && ticketObtained_->usercreds().uid() != uid) return EACCES;
+  if (!IsOfUser(*ticket)) return EACCES;
   allowImpersonation_ = uid == getuid() || ticket->canuserimpersonate() || type == ClusterKey;
   impersonationScoped_ =
       allowImpersonation_ && ticket->impersonateduids_size() + ticket->impersonatedgids_size() > 0;
@@ -41,10 +41,39 @@ int RpcPeer::TakeTicket(std::shared_ptr<const Ticket> ticket, ServerKeyType type
   return 0;
 }
 
-bool RpcPeer::MayShare(const Ticket* ticket) const {
-  if (!anon_) return false;
-  return !ticketObtained_ ||
-         (ticket && ticket->usercreds().uid() == ticketObtained_->usercreds().uid());
+bool RpcPeer::IsOfUser(const Ticket& ticket) {
+  if (user_ == kNobody) user_ = ticket.usercreds().uid();
+  return user_ == ticket.usercreds().uid();
+}
+
+// ---- Which connections are the client's
+
+bool RpcPeer::MayJoin(const Ticket* ticket, uint32_t connId) const {
+  return anon_ && ticket && user_ == ticket->usercreds().uid() &&
+         std::ranges::find(peerConnIds_, connId) == peerConnIds_.end();
+}
+
+bool RpcPeer::TakeConnId(uint32_t connId) {
+  if (std::ranges::find(peerConnIds_, connId) != peerConnIds_.end()) return false;
+  peerConnIds_.push_back(connId);
+  return true;
+}
+
+int RpcPeer::KeyShown(RpcConnection* conn, bool withTicket) {
+  if (!anon_) {  // this side has connected, and one answer decides for all connections
+    MarkAuthenticated();
+    return 0;
+  }
+  // The blacklist may have grown since the ticket came, and a renewed one may have overtaken it.
+  std::shared_ptr<const Ticket> ticket = std::move(conn->peerTicket_);
+  if (!ticket || Security::IsTicketBlacklisted(*ticket)) return EACCES;
+  if (!ticketObtained_ || ticketObtained_->expirytime() <= ticket->expirytime()) {
+    if (int err = TakeTicket(std::move(ticket), conn->peerKeyType_)) return err;
+  }
+  conn->connectState_ = Connected;
+  if (!withTicket) module_.CloseDuplicates(this, *conn);
+  SetConnected();
+  return 0;
 }
 
 // ---- Which key a frame is sealed with

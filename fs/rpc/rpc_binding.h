@@ -27,8 +27,8 @@ struct RdmaEndPointBase;  // rdma_helper.h
 // and a connection to each. Connections open with the first call, and again after they failed.
 //
 // A binding belongs to one RPC module and is never freed, so a pointer to one can be kept and
-// compared. That of a client who has gone is another peer's after a while. Everything here may be
-// called from any thread.
+// compared. That of a client who has gone is another peer's after 15 minutes, or earlier once the
+// module holds 64 MiB of such bindings. Everything here may be called from any thread.
 class RpcBinding {
  public:
   static constexpr int MaxIps = 16;

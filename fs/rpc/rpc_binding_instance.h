@@ -122,9 +122,13 @@ class RpcBindingInstance {
 
   // The peer is not, or no longer, at this address.
   void RemoveIP(RpcPeer* peer, const IpAddr& ip);
+  // A client that comes back may have lost its connections without a word. Once there are as many
+  // from the new one's address as this host has addresses, they are closed, and the result is true.
+  bool CloseDuplicates(RpcPeer* peer, const RpcConnection& conn);
   // A client whose last connection has closed.
   void SetUnusable(RpcPeer* peer);
 
+  // Of clients, those that are there.
   template <class Step>
   void ForEachPeer(Step step);
 
@@ -170,7 +174,7 @@ class RpcBindingInstance {
   // By address and port, the newest last. Guarded by wkBindingMtx.
   std::unordered_map<uint64_t, std::vector<RpcPeer*>> wellKnown_;
   uint64_t peersMade_ = 0;
-  List<RpcPeer, OfModule> peers_;  // all there are. Guarded too, but only this thread removes one
+  List<RpcPeer, OfModule> peers_;  // without the clients that have gone. Guarded too
   RpcPeer* local_ = nullptr;       // this process itself
 
   List<RpcWorkArea, InRpcQueue> finished_;
@@ -206,12 +210,12 @@ class RpcBindingInstance {
 
 template <class Step>
 void RpcBindingInstance::ForEachPeer(Step step) {
-  std::unique_lock lock(wkBindingMtx);
-  for (RpcPeer* peer = peers_.front(); peer; peer = peers_.next(peer)) {
-    lock.unlock();
-    step(peer);
-    lock.lock();
+  std::vector<RpcPeer*> peers;  // none is ever freed, but a step may end one
+  {
+    std::lock_guard lock(wkBindingMtx);
+    for (RpcPeer* peer = peers_.front(); peer; peer = peers_.next(peer)) peers.push_back(peer);
   }
+  for (RpcPeer* peer : peers) step(peer);
 }
 
 }  // namespace kivo::fs

@@ -138,11 +138,10 @@ void RpcConnection::Serve(RpcCallContext* call) {
 }
 
 void RpcConnection::Served(const RpcCallContext& call) {
-  const bool paused = Pauses();
   unanswered_ -= WeightOf(call);
   // Data that nobody has read must not block the connection.
   if (call.state_ == RpcCallContext::WaitingForDataRead) DiscardData(nullptr);
-  if (paused && !Pauses()) ReceiveLater();
+  if (paused_ && !Pauses()) ReceiveLater();
 }
 
 }  // namespace kivo::fs

@@ -89,6 +89,9 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   uint32_t myConnId_ = 0;  // in the frames that this side sends
   bool isONC_ = false;
   RpcPeer::Clock::time_point acceptedAt_;
+  // The last ticket that came on it. It becomes the peer's once the connection is Connected.
+  std::shared_ptr<const Ticket> peerTicket_;
+  ServerKeyType peerKeyType_{};
   GlobalDispatchWA closedWA_;
 
  private:
@@ -132,10 +135,12 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   void Receive();
   void ReceiveLater();
   // Nothing is read while a program has yet to take bulk data, or while so many calls wait for
-  // their replies to leave that a peer could fill this process's memory.
+  // their replies to leave that a peer could fill this process's memory. When this side has called
+  // the peer, the reply may lie behind them: then it takes four times as many.
   bool Pauses() const {
     return readNotifyDisabled_ || reading_ == kHeldData ||
-           (reading_ == kFrames && unanswered_ > mostUnanswered_);
+           (reading_ == kFrames && unanswered_ > mostUnanswered_ &&
+            (peer_->calls_.empty() || unanswered_ > 4 * mostUnanswered_));
   }
   // The socket need not tell of every packet of a large frame.
   void WakeForMore();
@@ -189,6 +194,7 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   size_t filled_ = 0;
   GlobalDispatchWA receiveWA_;
   bool receivesLater_ = false;
+  bool paused_ = false;  // some of what has arrived may not have been looked at
   bool readNotifyDisabled_ = false;
   bool expectsData_ =
       false;           // the last ONC record had much, so the next is not read beyond its head

@@ -1,6 +1,7 @@
 // Finding the binding of a peer, by the addresses that a caller names or that the peer tells.
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <strings.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -33,6 +34,10 @@ bool AddTo(std::vector<IpAddr>* ips, const IpAddr& ip) {
   return true;
 }
 
+bool IsThisHostAlone(std::span<const IpAddr> ips) {
+  return ips.size() == 1 && ips.front().isLoopBack();
+}
+
 std::string TextOf(std::span<const IpAddr> ips) {
   std::string text;
   for (const IpAddr& ip : ips) text += " " + ip.toString();
@@ -52,6 +57,7 @@ struct RpcBindingInstance::Wanted {
   std::string cluster = {};
   ServerKeyType keyType = ServerKey;
   bool secure = false;
+  int64_t user = RpcPeer::kNobody;  // of a caller's ticket
 
   // Whether the binding, found at one of the addresses, stands for this peer.
   bool Fits(const RpcPeer& b) const {
@@ -60,11 +66,20 @@ struct RpcBindingInstance::Wanted {
     return (b.flags() & kClient) == (flags & kClient) && FitsSecurity(b);
   }
   // A caller is who he says he is only as far as a plain cluster cares. So a secure server is never
-  // one binding with a caller, whichever of them came first.
+  // one binding with a caller, whichever of them came first, nor are callers of two users.
   bool FitsSecurity(const RpcPeer& b) const {
     if (!secure && !b.secure()) return true;
     if (isAnon != b.anon_) return false;
-    return secure == b.secure() || (!secure && !isAnon && cluster.empty());  // it does not say
+    if (isAnon) return secure == b.secure() && user == b.user_;
+    if (cluster.empty()) return !secure || b.secure();  // it does not say
+    return secure == b.secure() && FitsCluster(b);
+  }
+  // Calls to a secure server go to any of its addresses. So only its own cluster finds it, for
+  // others may list its address beside their own. The host itself is the same to all of them.
+  bool FitsCluster(const RpcPeer& b) const {
+    if (IsThisHostAlone(b.addresses_)) return IsThisHostAlone(ips);
+    if (!b.clusterName_.empty()) return strcasecmp(b.clusterName_.c_str(), cluster.c_str()) == 0;
+    return std::ranges::all_of(b.addresses_, [&](const IpAddr& ip) { return Contains(ips, ip); });
   }
   bool FitsPeerId(const RpcPeer& b) const {
     if ((peerId == 0 && isAnon) || !(flags & (kClient | kHonourPeerId))) return true;
@@ -151,6 +166,8 @@ RpcPeer* RpcBindingInstance::FindOrCreate(const Wanted& wanted) {
   return peer;
 }
 
+// The one place where a binding gets further addresses. One to a secure server takes them from its
+// cluster alone, that of a client from the client's own user: see Wanted::FitsSecurity.
 void RpcBindingInstance::Widen(RpcPeer* peer, const Wanted& wanted) {
   peer->flags_ |= wanted.flags & kStored;
   if (!wanted.cluster.empty() && peer->clusterName_ != wanted.cluster) {
@@ -162,11 +179,12 @@ void RpcBindingInstance::Widen(RpcPeer* peer, const Wanted& wanted) {
     }
   }
   if (!wanted.isAnon) peer->anon_ = false;
-  if (!wanted.isAnon || !(wanted.flags & kKeepAddresses)) {
-    for (const IpAddr& ip : wanted.ips) {
-      if (Lookup(ip, wanted, false) || !AddTo(&peer->addresses_, ip)) continue;
-      wellKnown_[PlaceOf(ip, peer->port())].push_back(peer);
-    }
+  if (wanted.isAnon ? wanted.flags & kKeepAddresses : peer->secure() && wanted.cluster.empty()) {
+    return;
+  }
+  for (const IpAddr& ip : wanted.ips) {
+    if (Lookup(ip, wanted, false) || !AddTo(&peer->addresses_, ip)) continue;
+    wellKnown_[PlaceOf(ip, peer->port())].push_back(peer);
   }
 }
 
@@ -190,6 +208,7 @@ RpcPeer* RpcBindingInstance::NewPeer(const Wanted& wanted) {
   peer->clusterName_ = wanted.cluster;
   peer->keyType_ = wanted.keyType;
   peer->secure_ = wanted.secure;
+  peer->user_ = wanted.user;
   peer->peerLocal_ = server_.addresses_.IsLocalIP(wanted.ips.front());
   peer->number_ = ++peersMade_;
   peer->statIdx_ = server_.ipStats_.Take(wanted.ips.front(), wanted.port);
@@ -256,13 +275,14 @@ void RpcBindingInstance::Accept(UniqueFd socket, uint16_t srcPort, bool isONC) {
   if (!watchesAccepted_) CloseStrangers();
 }
 
-// Whoever has not said who he is within the time of a call does not keep his connection.
+// Whoever has not shown who he is within the time of a call does not keep his connection, unless it
+// has joined those of a client that has: they may simply have served all calls so far.
 void RpcBindingInstance::CloseStrangers() {
   using namespace std::chrono;
   watchesAccepted_ = false;
   while (RpcConnection* conn = accepted_.front()) {
-    const auto left =
-        conn->acceptedAt_ + seconds(RpcBinding::timeoutSeconds_) - RpcPeer::Clock::now();
+    const auto left = conn->acceptedAt_ + seconds(std::max(1, RpcBinding::timeoutSeconds_.load())) -
+                      RpcPeer::Clock::now();
     if (left > 0s) {
       auto again = [](void* self, int) {
         static_cast<RpcBindingInstance*>(self)->CloseStrangers();
@@ -273,7 +293,12 @@ void RpcBindingInstance::CloseStrangers() {
     }
     accepted_.pop_front();
     const RpcPeer* peer = conn->peer_;
-    if (!peer || (peer->secure() && !peer->ticketObtained_)) conn->CloseConnection(ETIMEDOUT);
+    if (!peer || (peer->secure() && peer->connectState_ != RpcPeer::Connected)) {
+      conn->CloseConnection(ETIMEDOUT);
+    } else if (conn->connectState_ != RpcPeer::Connected) {
+      conn->acceptedAt_ = RpcPeer::Clock::now();
+      accepted_.push_back(conn);
+    }
   }
 }
 
@@ -281,7 +306,8 @@ bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header,
                                 const Ticket* ticket) {
   RpcPeer* peer = nullptr;
   const bool tellsAddresses = header.ipaddr_size() + header.ipv6addr_size() > 0;
-  if (ticket && header.has_sessionkey()) {
+  const bool namesKey = ticket && header.has_sessionkey();
+  if (namesKey) {
     ForEachPeer([&](RpcPeer* other) {  // a further connection of a client that has authenticated
       if (other->IsSessionKey(header.sessionkey().key())) peer = other;
     });
@@ -289,12 +315,11 @@ bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header,
     peer = FindExistingOrCreateAnon(*conn, header, ticket);
     if (!peer) return false;
   }
-  // Whoever only says that he is this peer must not get at its calls and keys.
-  if (peer && (!peer->secure() || peer->MayShare(ticket))) {
-    Attach(conn, peer);
-  } else {
-    AttachAnon(conn);
-  }
+  // Whoever only says that he is this peer, or repeats what it has said, gets a binding of his own.
+  // So does a handshake that finds no room.
+  const bool joins = peer && (!peer->secure() || (peer->MayJoin(ticket, header.connid()) &&
+                                                  (namesKey || peer->HasRoom())));
+  joins ? Attach(conn, peer) : AttachAnon(conn);
   return true;
 }
 
@@ -351,32 +376,20 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
   if ((wanted.flags & 3) == kExternal && server_.extListenPort_) {
     wanted.listenPort = server_.extListenPort_;
   }
+  if (wanted.secure && ticket) wanted.user = ticket->usercreds().uid();
 
   for (bool again : {false, true}) {
-    std::vector<RpcConnection*> same;
     RpcPeer* peer;
-    bool anon;
+    bool mayHaveDuplicates;  // a client of a secure cluster has yet to show that they are its own
     {
       std::lock_guard lock(wkBindingMtx);
       peer = FindOrCreate(wanted);
-      if (peer->secure() && !peer->MayShare(ticket)) return peer;  // another user's: left alone
       Widen(peer, wanted);
-      anon = peer->anon_;
+      mayHaveDuplicates = peer->anon_ && !peer->secure();
     }
-    for (const auto& other : peer->connections_) {
-      if (other->ip_.Equals(conn.ip_)) same.push_back(other.get());
-    }
-    const size_t allowed = server_.addresses_.GetLocalIpAddresses().size() +
-                           server_.addresses_.GetExternalIPAddresses().size();
-    if (!again && anon && !same.empty() && same.size() >= allowed) {
-      for (RpcConnection* other : same) {
-        RPC_LOG("Closing duplicate connection from [%s]:%u sock %d", other->ip_.toString().c_str(),
-                peer->port(), other->socket());
-        other->CloseConnection(ECONNRESET);
-      }
-      continue;  // the binding may have gone with them
-    }
-    if (peer->connections_.size() < RpcBinding::MaxIps) {
+    // The binding may have gone with them.
+    if (!again && mayHaveDuplicates && CloseDuplicates(peer, conn)) continue;
+    if (peer->secure() || peer->HasRoom()) {
       peer->TellRdma(g_RdmaHelper->AddRdmaConnectionFunc);  // it may have more addresses now
       peer->SetRdmaPort(static_cast<uint16_t>(header.rdmaport()));
       return peer;
@@ -392,14 +405,35 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
   return nullptr;
 }
 
+bool RpcBindingInstance::CloseDuplicates(RpcPeer* peer, const RpcConnection& conn) {
+  std::vector<RpcConnection*> same;
+  for (const auto& other : peer->connections_) {
+    if (other.get() != &conn && other->connectState_ == RpcPeer::Connected &&
+        other->ip_.Equals(conn.ip_)) {
+      same.push_back(other.get());
+    }
+  }
+  const size_t allowed = server_.addresses_.GetLocalIpAddresses().size() +
+                         server_.addresses_.GetExternalIPAddresses().size();
+  if (same.empty() || same.size() < allowed) return false;
+  for (RpcConnection* other : same) {
+    RPC_LOG("Closing duplicate connection from [%s]:%u sock %d", other->ip_.toString().c_str(),
+            peer->port(), other->socket());
+    other->CloseConnection(ECONNRESET);
+  }
+  return true;
+}
+
 // ---- Clients that have gone
 
 void RpcBindingInstance::SetUnusable(RpcPeer* peer) {
   std::unique_lock lock(wkBindingMtx);
   if (!peer->anon_) return;  // somebody has come to know it by name
   for (const IpAddr& ip : peer->addresses_) Forget(peer, ip);
+  peer->ListNode<OfModule>::Unlink();
   peer->connectState_ = RpcPeer::Unusable;
   lock.unlock();
+  peer->FreeBuffers();
   peer->TellRdma(g_RdmaHelper->RemoveRdmaConnectionFunc);
   lock.lock();
   RecycleUnusables();
@@ -413,7 +447,7 @@ void RpcBindingInstance::SetUnusable(RpcPeer* peer) {
 void RpcBindingInstance::RecycleUnusables() {
   constexpr std::chrono::seconds kRest{900};  // programs may still look at it
   const auto now = RpcPeer::Clock::now();
-  constexpr size_t kMost = 10000;
+  constexpr size_t kMost = (64 << 20) / sizeof(RpcPeer);
   for (size_t left = unusable_.size(); left > 0; left--) {
     if (unusable_.front().since + kRest >= now && unusable_.size() < kMost) break;
     RpcPeer* const peer = unusable_.front().peer;

@@ -136,11 +136,12 @@ void RpcPeer::ConnectionStands(RpcConnection* conn) {
   if (connectState_ <= Connecting) epoch_ = module_.NextEpoch();
   SetRpcDebugState();
   conn->myConnId_ = module_.NextEpoch();
-  if (!secure_ || connectState_ == Connected) {
+  if (!secure_ || (connectState_ == Connected && !anon_)) {
     conn->connectState_ = Connected;
     return SetConnected();
   }
   conn->connectState_ = Authenticating;
+  if (connectState_ == Connected) return;  // KeyShown has the last word
   // The first one carries the handshake, which decides for those that come until it is over.
   const bool first = std::exchange(connectState_, Authenticating) != Authenticating;
   if (first && !anon_) StartAuthentication(conn);
@@ -217,7 +218,10 @@ void RpcPeer::CloseBindingInRpc(RpcWorkArea* wa) {
 void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
   if (err) errors_++;
   SetRpcDebugState();
-  TellRdma(g_RdmaHelper->RdmaDisconnectFunc, closed->ip_);
+  // A stranger that names a client's address does not end what the client has from there.
+  if (!anon_ || closed->connectState_ == Connected) {
+    TellRdma(g_RdmaHelper->RdmaDisconnectFunc, closed->ip_);
+  }
   bool abandonsMemory = false;
   calls_.TakeIf([&](RpcWorkArea* wa) {
     if (wa->conn != closed) return false;
@@ -241,11 +245,21 @@ void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
 
 void RpcPeer::ForgetKeys() {
   ticketObtained_.reset();
+  user_ = kNobody;
+  peerConnIds_.clear();
   ticketShown_.reset();
   nextSessionKey_.clear();
   prevSessionKey_.clear();
   SetSessionKey({});
   keyNum_ = 0;
+}
+
+void RpcPeer::FreeBuffers() {
+  calls_ = {};
+  connections_.shrink_to_fit();
+  peerConnIds_.shrink_to_fit();
+  whoIAm_ = {};
+  whoIAmFlags_ = ~0u;
 }
 
 void RpcPeer::Close(int err) {

@@ -50,6 +50,10 @@ int ErrorOfSentCall(int err);
 // to all its addresses at once; the first connection that stands serves the calls, the others join
 // it. On a secure binding it authenticates before any call leaves. When the last connection is
 // gone, every call left fails, and the next one connects again.
+//
+// The connections that a client of a secure cluster has opened are trusted one by one. Each is
+// Connected, and so gets calls and has its own served, once a request on it has shown the session's
+// key; until then it does nothing but the handshake.
 class RpcPeer final : public RpcBinding,
                       public ListNode<struct OfModule>,
                       public ListNode<struct RpcToSend> {
@@ -127,6 +131,8 @@ class RpcPeer final : public RpcBinding,
   void ConnectionClosed(RpcConnection* conn, int err);
   void CloseAllConnections(int err);
   void CloseBindingInRpc(RpcWorkArea* wa);
+  // Of a client that has gone: what nobody asks for any more.
+  void FreeBuffers();
 
   // Keys (rpc_auth.cc). What a frame is sealed with, and the ticket that goes in front of it.
   struct FrameKey {
@@ -143,10 +149,17 @@ class RpcPeer final : public RpcBinding,
   void SetSessionKey(std::string key);
   void ChangeSessionKey();
   void TakeNextSessionKey(const RpcHeader& header);
-  void MarkAuthenticated();
-  // Whether a new connection, of the ticket's user, may join those of this client.
-  bool MayShare(const Ticket* ticket) const;
-  // The ticket, opened with a key of that type, is the peer's: what he does is done for its user.
+  // The peer has shown the session's key on a connection: with its ticket, or after the handshake.
+  // An error closes that connection.
+  [[nodiscard]] int KeyShown(RpcConnection* conn, bool withTicket);
+  // Whether a new connection, whose first frame brought the ticket, may join those of this client.
+  bool MayJoin(const Ticket* ticket, uint32_t connId) const;
+  bool HasRoom() const { return connections_.size() < MaxIps; }
+  // False for a connection that the session has had: these are recorded bytes.
+  [[nodiscard]] bool TakeConnId(uint32_t connId);
+  // A client's tickets are all of one user, that of the first.
+  bool IsOfUser(const Ticket& ticket);
+  // The ticket, opened with a key of that type, is the peer's: what it does is done for its user.
   // Another user than before is refused.
   [[nodiscard]] int TakeTicket(std::shared_ptr<const Ticket> ticket, ServerKeyType type);
   [[nodiscard]] int AnswerChallenge(const AuthenticationReq& request, AuthenticationResp* reply);
@@ -185,6 +198,9 @@ class RpcPeer final : public RpcBinding,
   bool allowImpersonation_ = false;
   bool impersonationScoped_ = false;
   bool isTenantUser_ = false;
+  static constexpr int64_t kNobody = -1;
+  std::atomic<int64_t> user_ = kNobody;  // whose a client's tickets are
+  std::vector<uint32_t> peerConnIds_;    // of all connections that the session has had
   std::string nextSessionKey_;
   std::string prevSessionKey_;
   bool sessionKeyServer_ = true;  // this side makes the next session key
@@ -208,6 +224,7 @@ class RpcPeer final : public RpcBinding,
   void TransferByRdma(RpcWorkArea* wa);
   static void OncSendRdmaDone(void* wa, int err);
   void LogTimeout(const RpcWorkArea& wa) const;
+  void MarkAuthenticated();
   void ForgetKeys();
   void Close(int err);
 

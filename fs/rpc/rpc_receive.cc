@@ -78,7 +78,7 @@ void RpcConnection::Receive() {
   for (int reads = 0; !closed(); reads++) {
     while (!Pauses() && (reading_ != kFrames ? ReadData() : isONC_ ? ReadRecord() : ReadFrame())) {
     }
-    if (closed() || Pauses()) break;
+    if (closed() || (paused_ = Pauses())) break;
     if (drained && !ends_) {
       WakeForMore();
       break;
@@ -204,8 +204,9 @@ int RpcConnection::HeaderArrived(Frame* frame, RpcProgram** program) {
     RPC_LOG("prog: %d, proc %d, RpcProgram not found", programId, header.program_proc() & 0xffff);
     return ENOSYS;
   }
-  // Only a peer that calls makes a connection; nobody answers what was never asked.
-  if (!peer_ && !header.request()) return EFAULT;
+  // Only a peer that calls makes a connection; nobody answers what was never asked. And no answer
+  // brings a ticket, which proves nothing about the session.
+  if (!header.request() && (!peer_ || !frame->ticket.empty())) return EFAULT;
   return ValidateEncryption(*frame, header);
 }
 
@@ -295,8 +296,7 @@ int RpcConnection::ReplyArrived(const Frame& frame, const RpcHeader& header) {
     peer_->CloseAllConnections(err);
     return 0;
   }
-  // Whoever comes with a ticket may not share the session.
-  if (frame.prefix.encrypted && frame.ticket.empty()) peer_->TakeNextSessionKey(header);
+  if (frame.prefix.encrypted) peer_->TakeNextSessionKey(header);
   RpcWorkArea* wa = header.epoch() == peer_->epoch_ ? peer_->calls_.Find(header.callid()) : nullptr;
   if (!wa) {  // too late
     RPC_TRACE(1, "Dropping reply, seqno %lu binding epoch %u hdr epoch %u connid %u sock %d",

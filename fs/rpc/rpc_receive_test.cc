@@ -1,6 +1,7 @@
 // What clients of another making send to a module: good frames in odd pieces, and bad ones.
 #include <gtest/gtest.h>
 
+#include <deque>
 #include <random>
 #include <thread>
 
@@ -113,6 +114,49 @@ TEST_F(RpcReceive, CallsWaitForASlowReader) {
     ASSERT_EQ(reply.header.callId, i + 1u);
     ASSERT_EQ(reply.data.size(), size_t{1} << 20);
   }
+}
+
+// Its calls wait for their replies, and more of them lie before the answer.
+TEST_F(RpcReceive, AClientWithManyCallsCanBeCalled) {
+  RpcConnection::mostUnanswered_ = 64 << 10;
+  RpcThr::ExportProgram(new RpcProgram(600));
+  FrameClient client(port_);
+  for (int i = 0; i < 10; i++) ASSERT_EQ(client.socket().Queue(client.Request(600, 1)), 0);
+  ASSERT_EQ(client.socket().Flush(), 0);
+  std::jthread answer([&] {
+    standin::Frame call;
+    ASSERT_EQ(client.socket().Receive(&call), 0);
+    call.header.request = false;
+    ASSERT_EQ(client.socket().Send(call), 0);
+  });
+  AuthenticationReq request, reply;
+  EXPECT_EQ(RpcThr::SendRequest(RpcThr::FetchNewCall(0).first, kId, kEcho, &request, &reply,
+                                {.timeoutSeconds = 2}),
+            0);
+}
+
+// A program may call a client back after it has gone, and thousands of others have come since.
+TEST_F(RpcReceive, AClientThatHasGoneIsNobodyElse) {
+  RpcThr::ExportProgram(new RpcProgram(600));
+  std::deque<FrameClient> clients;
+  ASSERT_EQ(clients.emplace_back(port_).socket().Send(clients[0].Request(600, 1)), 0);
+  const auto [gone, call] = RpcThr::FetchNewCall(0);
+  gone->RejectCall(call);
+  const std::string frame =
+      EncodeFrame(clients[0].Request(kId, EchoProgram::kReject), Layout::kPlain);
+  for (size_t others : {9900, 200}) {
+    while (others-- > 0) {
+      ASSERT_EQ(clients.emplace_back(port_).socket().SendBytes(frame), 0);
+      if (clients.size() > 200) clients.pop_front();
+    }
+    ASSERT_EQ(Ask(clients.emplace_back(port_)), 0);
+    clients.clear();
+    while (StatsOf(0).rpc.numDisconnects < StatsOf(0).rpc.numConnects) std::this_thread::yield();
+  }
+  for (int i = 0; i < 10; i++) ASSERT_EQ(Ask(clients.emplace_back(port_)), 0);
+  AuthenticationReq request, reply;
+  EXPECT_EQ(RpcThr::SendRequest(gone, kId, kEcho, &request, &reply, {.timeoutSeconds = 1}),
+            EADDRNOTAVAIL);
 }
 
 TEST_F(RpcReceive, BadFramesEndTheirConnection) {

@@ -11,6 +11,7 @@
 #include "fs/common/security/security.h"
 #include "fs/rpc/rpc_peer.h"
 #include "fs/rpc/rpcadminserver.pb.h"
+#include "fs/rpc/test_caller.h"
 #include "fs/rpc/test_module.h"
 #include "testing/frame_client.h"
 #include "testing/scripted_peer.h"
@@ -185,17 +186,39 @@ TEST_F(SecureRpc, ServesClients) {
   EXPECT_EQ(standin::FrameClient(port_).Call(kId, kEcho, request_, &reply_), ECONNRESET);
 }
 
-// From an address that does not count as the host itself: the module knows such clients by what
-// they say.
-constexpr uint32_t kStranger = 0x7f010001;
-int ConnectAsStranger(uint16_t port) {
-  sockaddr_storage from, to;
-  const socklen_t size = standin::SocketAddress("127.1.0.1", 0, &from);
-  standin::SocketAddress("127.0.0.1", port, &to);
-  const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-  EXPECT_EQ(bind(fd, reinterpret_cast<sockaddr*>(&from), size), 0);
-  EXPECT_EQ(::connect(fd, reinterpret_cast<sockaddr*>(&to), size), 0);
-  return fd;
+// Whoever answers for another cluster's name could list a server of ours beside his own.
+TEST_F(SecureRpc, OnlyItsClusterNamesAServersAddresses) {
+  constexpr uint32_t kServer = 0x7f010001, kStranger = 0x7f010002;
+  const struct {
+    const char* name;
+    std::vector<uint32_t> ips;
+    const char* cluster;
+  } requests[] = {{"another cluster", {kServer, kStranger}, "other.cluster"},
+                  {"no cluster", {kServer, kStranger}, ""},
+                  {"another cluster, this host", {0x7f000001, kStranger}, "other.cluster"}};
+  for (const auto& request : requests) {
+    for (const bool comesFirst : {true, false}) {
+      SCOPED_TRACE(testing::Message() << request.name << ", first " << comesFirst);
+      const bool isHere = request.ips[0] == 0x7f000001;
+      standin::ScriptedPeer peer(
+          {.ip = isHere ? "127.0.0.1" : "127.1.0.1", .serverKey = serverKey_});
+      standin::ScriptedPeer stranger(
+          {.ip = "127.1.0.2", .port = peer.port(), .serverKey = serverKey_, .others = &peer});
+      peer.Serve(kId, kEcho, Echo);
+      if (comesFirst) BindingTo(peer.port(), request.ips, request.cluster);
+      RpcBinding* const server = BindingTo(peer.port(), {request.ips[0]}, kCluster);
+      EXPECT_EQ(Ask(server), 0);
+      BindingTo(peer.port(), request.ips, request.cluster);
+      for (int i = 0; i < 5; i++) {
+        peer.CloseConnections();
+        EXPECT_EQ(Ask(server), 0);
+      }
+      EXPECT_EQ(stranger.connections(), 0);
+      EXPECT_EQ(BindingTo(peer.port(), {request.ips[0]}, "SECURE.cluster"), server);
+    }
+  }
+  // The host itself is the same to all clusters.
+  EXPECT_EQ(BindingTo(1, {0x7f000001}, kCluster), BindingTo(1, {0x7f000001}, "other.cluster"));
 }
 
 // Also when other connections to the same server stand already.
@@ -214,15 +237,15 @@ TEST_F(SecureRpc, StrangersDoNotBecomeTheServer) {
     peer.Serve(kId, kEcho, Echo);
     // He comes after the server is known by name, or before.
     if (ownClusterIsSecure) BindingTo(peer.port(), {0x7f000001}, kCluster);
-    standin::FrameSocket stranger(ConnectAsStranger(port_), ownClusterIsSecure
-                                                                ? standin::Layout::kSecure
-                                                                : standin::Layout::kPlain);
+    standin::FrameSocket stranger(ConnectFrom("127.1.0.1", port_), ownClusterIsSecure
+                                                                       ? standin::Layout::kSecure
+                                                                       : standin::Layout::kPlain);
     standin::Frame claim, answer;
     claim.header.request = true;
     claim.header.program = kId;
     claim.header.procedure = kEcho;
     claim.header.port = peer.port();
-    claim.header.ipv4 = {0x7f000001, kStranger};
+    claim.header.ipv4 = {0x7f000001, 0x7f010001};
     ASSERT_EQ(stranger.Send(claim), 0);
     EXPECT_EQ(stranger.Receive(&answer), ownClusterIsSecure ? ECONNRESET : 0);
 
@@ -233,61 +256,16 @@ TEST_F(SecureRpc, StrangersDoNotBecomeTheServer) {
   }
 }
 
-// A client that says itself where it is found.
-class Claimant {
- public:
-  Claimant(uint16_t port, const TicketAndKey& ticket, uint32_t address, uint32_t connId)
-      : key_(ticket.userkey().key()) {
-    socket_.emplace(ConnectAsStranger(port), standin::Layout::kSecure,
-                    [this](auto) { return key_; });
-
-    standin::FrameHeader& header = frame_.header;
-    header.request = true;
-    header.connId = connId;
-    header.port = header.myId = 1;
-    header.ipv4 = {address};
-    frame_.ticket = ticket.encryptedticket();
-    AuthenticationReq challenge;
-    AuthenticationResp answer;
-    challenge.set_challenge(1);
-    Call(SecureServerProgramId, ChallengeResponseProc, challenge, &answer);
-    frame_.ticket.clear();
-    key_ = answer.sessionkey().key();
-  }
-
-  void Call(uint16_t program, uint16_t procedure, const google::protobuf::MessageLite& request,
-            google::protobuf::MessageLite* reply) {
-    frame_.header.program = program;
-    frame_.header.procedure = procedure;
-    frame_.header.sequence++;
-    frame_.key = key_;
-    frame_.message = request.SerializeAsString();
-    standin::Frame answer;
-    EXPECT_EQ(socket_->Send(frame_), 0);
-    EXPECT_EQ(socket_->Receive(&answer), 0);
-    EXPECT_EQ(answer.header.program, program);
-    EXPECT_TRUE(reply->ParseFromString(answer.message));
-  }
-
-  bool connected() const {
-    char byte;
-    return recv(socket_->fd(), &byte, 1, MSG_DONTWAIT) == -1 && errno == EAGAIN;
-  }
-
- private:
-  std::string key_;
-  std::optional<standin::FrameSocket> socket_;
-  standin::Frame frame_;
-};
-
 TEST_F(SecureRpc, ClientsOfOtherUsersAreLeftAlone) {
   uint32_t connId = 0;
   auto connect = [&](uint32_t uid) {
-    return std::make_unique<Claimant>(port_, standin::MakeTicket(serverKey_, uid), 0x7f010001,
-                                      ++connId);
+    auto caller = std::make_unique<Caller>(port_, standin::MakeTicket(serverKey_, uid), ++connId);
+    EXPECT_EQ(caller->Authenticate(), 0);
+    EXPECT_EQ(caller->Call(kId, kEcho, request_, &reply_), 0);
+    return caller;
   };
   // As many as one client may have.
-  std::vector<std::unique_ptr<Claimant>> victims;
+  std::vector<std::unique_ptr<Caller>> victims;
   for (size_t i = 0; i < RpcThr::GetLocalIpAddresses().size(); i++)
     victims.push_back(connect(1000));
   for (int i = 0; i < 5; i++) connect(1001);
@@ -295,17 +273,31 @@ TEST_F(SecureRpc, ClientsOfOtherUsersAreLeftAlone) {
 }
 
 TEST_F(SecureRpc, ATicketDoesNotMakeAServer) {
-  Claimant user(port_, standin::MakeTicket(serverKey_, 1001), kStranger, 1);
-  EXPECT_TRUE(BindingTo(1, {kStranger}, kCluster)->GetSessionKey().key().empty());
+  Caller user(port_, standin::MakeTicket(serverKey_, 1001), 1);
+  ASSERT_EQ(user.Authenticate(), 0);
+  EXPECT_TRUE(BindingTo(1, {0x7f010001}, kCluster)->GetSessionKey().key().empty());
 }
 
 TEST_F(SecureRpc, OnlyWhoIsHereMayEndTheProcess) {
-  Claimant client(port_, standin::MakeTicket(serverKey_, geteuid()), 0x7f000001, 1);
+  Caller client(port_, standin::MakeTicket(serverKey_, geteuid()), 1, {.ip = 0x7f000001});
+  ASSERT_EQ(client.Authenticate(), 0);
   RpcShutdownRequest request;
   RpcShutdownResponse reply;
   request.set_servicename(RpcServer::GetProcessName());
-  client.Call(RpcAdminServerProgramId, RpcShutdownProc, request, &reply);
+  EXPECT_EQ(client.Call(RpcAdminServerProgramId, RpcShutdownProc, request, &reply), 0);
   EXPECT_EQ(reply.status(), EINVAL);
+}
+
+TEST_F(SecureRpc, OnlyItsOwnerMayCloseTheProcessesConnections) {
+  RemoveBindingRequest request;
+  request.set_host(0x0a010101);
+  for (const auto& [uid, status] : {std::pair(geteuid() + 1, EPERM), {geteuid(), ENOENT}}) {
+    Caller client(port_, standin::MakeTicket(serverKey_, uid), 1);
+    ASSERT_EQ(client.Authenticate(), 0);
+    RemoveBindingResponse reply;
+    EXPECT_EQ(client.Call(RpcAdminServerProgramId, RemoveIpFromBindingProc, request, &reply), 0);
+    EXPECT_EQ(reply.status(), status);
+  }
 }
 
 // Also of the client that makes its keys.

@@ -108,6 +108,7 @@ void RpcConnection::Xmit(RpcWorkArea* wa) {
   if (!wa->isReply_) {
     module_.server().ipStats_[peer_->statIdx_].out++;
     peer_->calls_.Add(wa);
+    if (paused_) ReceiveLater();
   }
   sentRequest_ = true;
 }

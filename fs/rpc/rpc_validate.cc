@@ -125,8 +125,13 @@ int RpcConnection::ValidateEncryption(const Frame& frame, const RpcHeader& heade
         program, procedure, ip_.toString().c_str(), port);
     return EFAULT;
   }
-  // A rejection may come in the clear: the server may have found no key to seal it with.
-  if (program == ReservedProgramId && frame.prefix.messageSize <= BlockPool::kBlockSize) return 0;
+  // A rejection may come in the clear: the server may have found no key to seal it with. A caller
+  // who has yet to show his has been asked nothing.
+  const bool isStranger = peer_->anon_ && connectState_ != RpcPeer::Connected;
+  if (program == ReservedProgramId && frame.prefix.messageSize <= BlockPool::kBlockSize &&
+      !isStranger) {
+    return 0;
+  }
   RPC_LOG(
       "Received an unencrypted response for %d.%d on secure binding from [%s]:%u. Closing "
       "connection",
@@ -179,11 +184,15 @@ int RpcConnection::ValidateRequest(Frame* frame, const RpcHeader& header) {
       frame->knowsSessionKey = true;
     }
     if (IsReplayAttack(header)) return EFAULT;
+    if (frame->openedTicket) {
+      peerTicket_ = frame->openedTicket;
+      peerKeyType_ = frame->keyType;
+    }
   }
-  if (frame->knowsSessionKey && connectState_ == RpcPeer::Authenticating) {
-    peer_->MarkAuthenticated();
-  }
-  return 0;
+  if (!frame->knowsSessionKey || connectState_ != RpcPeer::Authenticating) return 0;
+  if (!header.request() && peer_->anon_) return 0;  // nothing guards replies against repetition
+  if (int err = peer_->KeyShown(this, frame->openedTicket != nullptr)) return err;
+  return closed() ? ECONNRESET : 0;  // with the client's other connections
 }
 
 bool RpcConnection::IsReplayAttack(const RpcHeader& header) {
@@ -192,13 +201,11 @@ bool RpcConnection::IsReplayAttack(const RpcHeader& header) {
     return true;
   }
   if (!knowPeerId_) {
-    for (const auto& other : peer_->connections_) {
-      if (!other->knowPeerId_ || other->peerConnId_ != header.connid()) continue;
+    if (!peer_->TakeConnId(header.connid())) {
       RPC_TRACE(2,
                 "Connection from [%s]:%u has a connection id that matches the connection id of "
-                "another known connection [%s]:%u. This indicates a replay attack",
-                ip_.toString().c_str(), peer_->port(), other->ip_.toString().c_str(),
-                peer_->port());
+                "another known connection. This indicates a replay attack",
+                ip_.toString().c_str(), peer_->port());
       return true;
     }
     knowPeerId_ = true;

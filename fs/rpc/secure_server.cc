@@ -67,7 +67,7 @@ void SecureServer::RespondToChallenge(RpcPeer* peer, RpcCallContext* ctx) {
     RPC_LOG("SecureServer: Unable to parse authentication request");
   } else if (!request.has_challenge()) {
     RPC_LOG("SecureServer: Missing challenge in authentication request");
-  } else if (!peer->TakeTicket(ctx->GetTicket(), ctx->GetKeyType()) &&
+  } else if (ctx->GetTicket() && peer->IsOfUser(*ctx->GetTicket()) &&
              !peer->AnswerChallenge(request, &answer->reply)) {
     auto sent = [](void* answer, int) { delete static_cast<Answer*>(answer); };
     Answer* a = answer.release();

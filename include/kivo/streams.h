@@ -55,9 +55,16 @@
  *   streams.consumer.default.stream                    whose topics and groups are listed
  *   streams.negativeoffset.record.on.eof     false     offset -1001 tells a partition's end
  *
- * With "latest", a topic that did not exist when it was subscribed to is read from its first
- * message. Partitions that a topic gets later, and new topics that match a pattern, are read from
- * where they end when the consumer notices them.
+ * With "latest" a consumer gets what is sent after he has subscribed. Without a group.id that goes
+ * for topics and partitions that are made later, too, but new topics that match a pattern are read
+ * from where they end when he notices them. A group misses nothing from a partition's first commit
+ * on. If a server did not answer during the subscription, its partitions begin with the messages
+ * whose time is at most a minute before that: some may be older, and those that a producer has
+ * dated further back are missed.
+ *
+ * A member of a group who stops polling keeps his partitions, and their messages wait for him; new
+ * members get none of them. With streams.async.subscription.callback.enabled in the cluster's
+ * settings he gives them up without a poll.
  */
 #ifndef KIVO_STREAMS_H_
 #define KIVO_STREAMS_H_
@@ -143,7 +150,8 @@ int32_t streams_producer_record_destroy(streams_producer_record_t pr);
 
 /* The callback comes once. When the producer refuses the record it comes inside the call, with
  * partition -1, and the call returns the same code: E2BIG for a value that is too long, ENOMEM for
- * a full buffer without `block`, EPERM for a topic that the stream does not make by itself. */
+ * a full buffer without `block`, EPERM for a topic that the stream does not make by itself, EINVAL
+ * for a stream that is not there and ENOENT for a table that is no stream. */
 int32_t streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
                               streams_producer_cb cb, void* cb_ctx);
 int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_record_t record,
@@ -163,12 +171,15 @@ int32_t streams_consumer_create(streams_config_t config, streams_consumer_t* con
 /* The callback hears of the automatic commits. */
 int32_t streams_consumer_create_v10(streams_config_t config, streams_commit_cb commit_cb,
                                     void* cb_ctx, streams_consumer_t* consumer);
-/* Commits if that is automatic, waits for all commits, and leaves the group. */
+/* Commits if that is automatic, waits for all commits, and leaves the group, for which it waits 3
+ * seconds at most. */
 int32_t streams_consumer_destroy(streams_consumer_t consumer);
 
 /* Partitions, topics and a pattern exclude each other until streams_consumer_unsubscribe. Topics
  * and patterns ("/stream:pattern") are shared with the group. Callbacks and blacklist may be null.
- */
+ * A topic's name that can never match, such as one without a stream, is logged and passed over, and
+ * the call returns 0 all the same. In a group the callbacks list what has changed; without one an
+ * assignment lists all partitions of the topic. */
 int32_t streams_consumer_assign_partitions(streams_consumer_t consumer,
                                            const streams_topic_partition_t* tps, uint32_t tps_size);
 int32_t streams_consumer_assign_more_partitions(streams_consumer_t consumer,
@@ -198,8 +209,10 @@ int32_t streams_consumer_list_topics(streams_consumer_t consumer, const char* st
 int32_t streams_consumer_get_num_partitions(streams_consumer_t consumer, const char* topic_name,
                                             uint32_t* num_partitions);
 
-/* Waits so many milliseconds at most, and gives no record or one, with a message or with its
- * partition's error. There may be one whatever the code: destroy it, but never the array. */
+/* Waits so many milliseconds at most, but for the rebalance callbacks that it makes, and gives no
+ * record or one, with a message or with its partition's error. The first poll of a subscription
+ * waits for that with 0, up to 5 seconds. There may be one whatever the code: destroy it, but never
+ * the array. */
 int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t timeout,
                               streams_consumer_record_t** rec_array, uint32_t* records_size);
 /* The poll that waits, or else the next one, returns EINTR. */

@@ -228,9 +228,17 @@ PUBLIC int pthread_cond_clockwait(pthread_cond_t* cond, pthread_mutex_t* mutex, 
   return REAL(pthread_cond_clockwait)(cond, mutex, clock, Real(until));
 }
 PUBLIC int epoll_wait(int epoll, epoll_event* events, int most, int millis) {
-  if (millis <= 0) return REAL(epoll_wait)(epoll, events, most, millis);
-  const Wait wait(nullptr, epoll);
-  return Wait::WithoutOurs(events, REAL(epoll_wait)(epoll, events, most, millis));
+  // The event that ends a wait comes to whoever looks next if the wait has just ended by itself.
+  const auto look = [&] {
+    return Wait::WithoutOurs(events, REAL(epoll_wait)(epoll, events, most, millis));
+  };
+  if (millis > 0) {
+    const Wait wait(nullptr, epoll);
+    return look();
+  }
+  int count = look();
+  while (count == 0 && millis < 0) count = look();
+  return count;
 }
 
 PUBLIC int pthread_mutex_timedlock(pthread_mutex_t* mutex, const timespec* until) noexcept {

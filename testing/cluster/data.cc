@@ -6,6 +6,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/access.h"
 #include "testing/cluster/expand.h"
 #include "testing/cluster/in_arena.h"
 #include "testing/cluster/standin_cluster.h"
@@ -19,19 +20,23 @@ namespace {
 // The callers' segments, attached when first named.
 class Segments {
  public:
-  // The bytes at `offset`, null when the segment does not hold them.
-  char* At(int id, uint64_t offset, uint64_t size) {
+  // The bytes at `offset`, null when the segment does not hold them. It stays attached as long as
+  // they are used.
+  std::shared_ptr<char> At(int id, uint64_t offset, uint64_t size) {
     std::lock_guard lock(mutex_);
     auto found = segments_.find(id);
     if (found == segments_.end()) {
       DropUnused();
-      void* base = shmat(id, nullptr, 0);
+      void* const place = shmat(id, nullptr, 0);
+      if (place == reinterpret_cast<void*>(-1)) return nullptr;
+      const std::shared_ptr<char> base(static_cast<char*>(place), shmdt);
       shmid_ds state;
-      if (base == reinterpret_cast<void*>(-1) || shmctl(id, IPC_STAT, &state) != 0) return nullptr;
-      found = segments_.insert({id, {static_cast<char*>(base), state.shm_segsz}}).first;
+      if (shmctl(id, IPC_STAT, &state) != 0) return nullptr;
+      found = segments_.insert({id, {base, state.shm_segsz}}).first;
     }
     const auto& [base, length] = found->second;
-    return offset <= length && size <= length - offset ? base + offset : nullptr;
+    if (offset > length || size > length - offset) return nullptr;
+    return {base, base.get() + offset};
   }
 
  private:
@@ -39,14 +44,12 @@ class Segments {
   void DropUnused() {
     std::erase_if(segments_, [](const auto& segment) {
       shmid_ds state;
-      if (shmctl(segment.first, IPC_STAT, &state) == 0 && state.shm_nattch > 1) return false;
-      shmdt(segment.second.first);
-      return true;
+      return shmctl(segment.first, IPC_STAT, &state) != 0 || state.shm_nattch <= 1;
     });
   }
 
   std::mutex mutex_;
-  std::map<int, std::pair<char*, uint64_t>> segments_;
+  std::map<int, std::pair<std::shared_ptr<char>, uint64_t>> segments_;
 };
 
 // Never destroyed: the servers' threads run until the process has ended.
@@ -69,19 +72,43 @@ uint64_t CountChunks(const Node& file) {
   return size == 0 ? 1 : (file.attr->size() - 1) / size + 1;
 }
 
+// Behind the last page that was written to a chunk, or to the file's own part.
+uint64_t DataEnd(const Node& file, int64_t chunk) {
+  const uint64_t start = ChunkStart(file, chunk);
+  const uint64_t length = chunk < 0 ? kInFile : file.attr->chunksize();
+  const auto next = file.attr->chunksize() == 0
+                        ? file.pages.end()
+                        : file.pages.lower_bound((start + length) / kPageSize);
+  const uint64_t end = next == file.pages.begin() ? 0 : (std::prev(next)->first + 1) * kPageSize;
+  return std::max(start, end);
+}
+
+// A file without a name is open to whoever knows its fid.
+bool May(const StandInCluster& c, const CredentialsMsg& creds, const Node& file, uint32_t access) {
+  return !c.habits.judgeData || file.attr->nlink() == 0 || Granted(file, creds, access) != 0;
+}
+
 bool IsLastChunk(const Node& file, int64_t chunk) {
   return std::max<int64_t>(chunk, 0) + 1 >= static_cast<int64_t>(CountChunks(file));
 }
 
-// Moves what would follow the reply into the pages that the request names, without gaps.
-int PushByRdma(StandInCluster& c, const ReadFileRequest& request, Call& call) {
+// Moves what would follow the reply into the pages that the request names: without gaps, or each
+// plain block to a page of its own.
+int PushByRdma(StandInCluster& c, const ReadFileRequest& request, const ReadFileResponse& reply,
+               Call& call) {
   const std::string bytes = std::exchange(call.reply.data, {}).text();
   if (!call.rdma) return ESTALE;
   if (bytes.size() > request.shmindex_size() * kPageSize) return EINVAL;
+  bool pageEachBlock = c.habits.pageEachBlock && !reply.has_datakey() &&
+                       reply.blockinfo_size() <= request.shmindex_size();
+  for (const auto& block : reply.blockinfo()) pageEachBlock &= !block.iscompressed();
   std::vector<RdmaLink::Range> pages;
-  for (uint64_t at = 0; at < bytes.size(); at += kPageSize) {
-    pages.push_back({request.rdmabaseaddr() + request.shmindex(at / kPageSize) * kPageSize,
-                     static_cast<uint32_t>(std::min(kPageSize, bytes.size() - at))});
+  for (uint64_t at = 0; at < bytes.size(); at += pages.back().size) {
+    const int page = pages.size();
+    const uint64_t size =
+        pageEachBlock ? reply.blockinfo(page).length() : std::min(kPageSize, bytes.size() - at);
+    pages.push_back(
+        {request.rdmabaseaddr() + request.shmindex(page) * kPageSize, static_cast<uint32_t>(size)});
   }
   if (const int err = call.rdma->Write(pages, bytes)) return err;
   call.reply.header.hasRdmaPayload = true;
@@ -134,6 +161,7 @@ int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& re
     if (byName) file = c.tree.Child(*file, request.filepath());
     if (!file) return ENOENT;
     if (file->attr->type() == FTDirectory) return EISDIR;
+    if (!May(c, request.creds(), *file, kReadAccess)) return EACCES;
     seals |= request.isremote() && !call.request.key.empty() && file->attr->wiresecurityenabled();
     if (request.needrespattrs()) {
       *reply.mutable_attr() = *file->attr;
@@ -144,6 +172,7 @@ int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& re
     if (chunk < 0 && file->attr->chunksize() != 0 && file->attr->datainprimaryfid()) {
       size = std::min(size, kInFile);
     }
+    if (c.habits.endAtHoles) size = std::min(size, DataEnd(*file, chunk));
     const uint64_t end = std::min(at + request.count(), std::max(at, size));
     if (const int err = c.tier().MayRead(*file, request, at, end)) {
       reply.Clear();
@@ -191,16 +220,16 @@ int Read(StandInCluster& c, const ReadFileRequest& request, ReadFileResponse& re
       continue;
     }
     const uint64_t index = static_cast<int>(i) < request.shmindex_size() ? request.shmindex(i) : ~0;
-    char* place = segments.At(request.shmsegid(), index * kPageSize, kPageSize);
+    const auto place = segments.At(request.shmsegid(), index * kPageSize, kPageSize);
     if (!place) return EINVAL;
-    std::copy_n(bytes.get(), info->length(), place + from);
+    std::copy_n(bytes.get(), info->length(), place.get() + from);
   }
   if (seals && reply.count() > 0) {
     reply.mutable_datakey()->set_key(RandomBytes(kKeySize));
     call.reply.data = Payload(Seal(reply.datakey().key(), call.reply.data.text()));
     reply.set_encryptedlength(call.reply.data.size());
   }
-  if (request.has_rdmabaseaddr()) return PushByRdma(c, request, call);
+  if (request.has_rdmabaseaddr()) return PushByRdma(c, request, reply, call);
   c.traffic.byTcp += call.reply.data.size();
   return 0;
 }
@@ -224,9 +253,9 @@ int Gather(const WriteFileRequest& request, Payload sent, std::shared_ptr<const 
   uint64_t at = 0;
   for (const auto& block : request.blockinfo()) {
     for (const auto& piece : block.shmiov()) {
-      const char* place = segments.At(request.shmsegid(), piece.base(), piece.len());
+      const auto place = segments.At(request.shmsegid(), piece.base(), piece.len());
       if (!place || piece.len() > *size - at) return EINVAL;
-      at += std::copy_n(place, piece.len(), &copy[at]) - &copy[at];
+      at += std::copy_n(place.get(), piece.len(), &copy[at]) - &copy[at];
     }
   }
   *bytes = {copy, copy.get()};
@@ -241,8 +270,8 @@ int Write(StandInCluster& c, const WriteFileRequest& request, WriteFileResponse&
     if (const int err = PullByRdma(c, request, call)) return err;
   }
   std::shared_ptr<const char> bytes;
-  uint64_t left;
-  if (const int err = Gather(request, call.request.data, &bytes, &left)) return err;
+  uint64_t stored;
+  if (const int err = Gather(request, call.request.data, &bytes, &stored)) return err;
 
   struct Block {
     uint64_t offset;
@@ -251,6 +280,7 @@ int Write(StandInCluster& c, const WriteFileRequest& request, WriteFileResponse&
   };
   std::vector<Block> blocks;
   uint64_t offset = request.offset();
+  uint64_t left = stored;
   for (const auto& info : request.blockinfo()) {
     const uint64_t from = info.iscompressed() ? 0 : offset % kPageSize;
     if (info.length() > left || from + info.length() > kPageSize) return EINVAL;
@@ -277,15 +307,17 @@ int Write(StandInCluster& c, const WriteFileRequest& request, WriteFileResponse&
   if (left != 0 || offset != request.offset() + request.count()) return EINVAL;
 
   std::lock_guard lock(c.mutex);
+  if (!c.HasRoom(request.count())) return ENOSPC;
   Node* file;
   int64_t chunk;
   if (const int err = c.Reach(call, request.fid(), kChanges, &file, &chunk)) return err;
+  if (!May(c, request.creds(), *file, kWriteAccess)) return EACCES;
   for (Block& block : blocks) {
     PutBlock(file, ChunkStart(*file, chunk) + block.offset, block.size, std::move(block.page));
   }
   Stamp(file->attr->mutable_mtime());
   *file->attr->mutable_ctime() = file->attr->mtime();
-  reply.set_count(request.count());
+  reply.set_count(c.habits.storedCounts ? stored : request.count());
   reply.set_islastfilelet(IsLastChunk(*file, chunk));
   if (request.needrespattrs()) *reply.mutable_postopattr() = *file->attr;
   return 0;
@@ -297,6 +329,7 @@ int Punch(StandInCluster& c, const PunchHoleRequest& request, PunchHoleResponse&
   Node* file;
   int64_t chunk;
   if (const int err = c.Reach(call, request.fid(), kChanges, &file, &chunk)) return err;
+  if (!May(c, request.creds(), *file, kWriteAccess)) return EACCES;
   const uint64_t start = ChunkStart(*file, chunk) + request.start();
   const uint64_t end = std::max(file->attr->size(), start);
   Punch(file, start, request.tillend() ? end - start : request.length());
@@ -319,6 +352,7 @@ int GetFidMap(StandInCluster&, Node* file, const GetFidMapRequest& request,
 int AllocateFid(StandInCluster& c, Node* file, const AllocateFidRequest& request,
                 AllocateFidResponse& reply) {
   if (request.chunkindex() > kMaxChunks) return EFBIG;
+  if (!c.HasRoom(1)) return ENOSPC;
   const auto& cids = c.volumes[c.containers.at(file->fid.cid).volume].cids;
   const Fid fid = c.tree.AllocateChunk(file, request.chunkindex(),
                                        cids[1 + request.chunkindex() % (cids.size() - 1)]);

@@ -194,7 +194,7 @@ void FileTree::Remove(Node* node) {
 uint64_t FileTree::CountPages(uint32_t cid) const {
   uint64_t pages = 0;
   for (const auto& [key, place] : places_) {
-    if (key >> 32 == cid && place.chunk < 0) pages += place.node->pages.size();
+    if ((cid == 0 || key >> 32 == cid) && place.chunk < 0) pages += place.node->pages.size();
   }
   return pages;
 }

@@ -110,7 +110,7 @@ class FileTree {
   // Forgets a node with its chunks, unless it has another name.
   void Remove(Node* node);
 
-  uint64_t CountPages(uint32_t cid) const;  // of the files of a container
+  uint64_t CountPages(uint32_t cid = 0) const;  // of the files of a container, or of all
   // The nodes of a container from an inode number on, in their order.
   std::vector<const Node*> NodesOf(uint32_t cid, uint32_t first) const;
 

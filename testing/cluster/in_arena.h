@@ -17,6 +17,7 @@ void ServeInArena(StandInCluster* c, int procedure,
     Reply& reply = *google::protobuf::Arena::CreateMessage<Reply>(&arena);
     Request request;
     if (!request.ParseFromString(call.request.message)) call.status = EINVAL;
+    c->Admit(request, &call);
     if (call.status == 0) call.status = function(*c, request, reply, call);
     reply.set_status(call.status);
     call.reply.message = reply.SerializePartialAsString();

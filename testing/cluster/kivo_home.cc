@@ -1,8 +1,12 @@
 #include "testing/cluster/kivo_home.h"
 
+#include <fcntl.h>
 #include <sys/shm.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <ctime>
 #include <sstream>
 
 #include "fs/common/files.h"
@@ -54,15 +58,20 @@ KivoHome::KivoHome(const std::vector<StandInCluster*>& clusters,
   home->Write("hadoop/hadoop-3.3.4/etc/hadoop/core-site.xml", site.str());
 
   setenv("KIVO_TICKETFILE_LOCATION", (path_ + "/ticket").c_str(), 1);
-  if (!serverKeys_.empty()) GiveTickets(86400);
+  if (!serverKeys_.empty()) GiveTickets();
 }
 
-void KivoHome::GiveTickets(int64_t lifetime) {
-  std::string tickets;
-  for (const auto& [cluster, key] : serverKeys_) {
-    tickets = ReplaceEntry(tickets, cluster, EncodeEntry(MakeTicket(key, getuid(), lifetime)));
+void KivoHome::GiveTickets(const Holder& holder, const std::string& cluster) {
+  for (const auto& [name, key] : serverKeys_) {
+    if (!cluster.empty() && name != cluster) continue;
+    tickets_ = ReplaceEntry(tickets_, name, EncodeEntry(MakeTicket(key, holder)));
   }
-  if (ReplaceFile(path_ + "/ticket", tickets) != 0) abort();
+  const std::string path = path_ + "/ticket";
+  if (ReplaceFile(path, tickets_) != 0) abort();
+  // Clients tell a new file by its time, in seconds.
+  ticketsTime_ = std::max(time(nullptr), ticketsTime_ + 1);
+  const timespec times[] = {{ticketsTime_, 0}, {ticketsTime_, 0}};
+  if (utimensat(AT_FDCWD, path.c_str(), times, 0) != 0) abort();
 }
 
 }  // namespace kivo::fs::standin

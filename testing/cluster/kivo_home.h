@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "testing/ticket.h"
+
 namespace kivo::fs::standin {
 
 class StandInCluster;
@@ -21,14 +23,17 @@ class KivoHome {
 
   const std::string& path() const { return path_; }
 
-  // Gives this process's user new tickets for the secure clusters, valid for `lifetime` seconds.
-  // The constructor gives the first, for a day.
-  void GiveTickets(int64_t lifetime);
+  // Renews the ticket file for one secure cluster, or for all: for another user, with other groups,
+  // or with the right to act for others. Running clients notice at their next look. The constructor
+  // gives this process's user the first tickets.
+  void GiveTickets(const Holder& holder = {}, const std::string& cluster = "");
 
  private:
   std::shared_ptr<void> directory_;  // removes it
   std::string path_;
   std::map<std::string, std::string> serverKeys_;  // by cluster
+  std::string tickets_;                            // the file
+  time_t ticketsTime_ = 0;
 };
 
 }  // namespace kivo::fs::standin

@@ -16,7 +16,7 @@ namespace kivo::fs::standin {
 namespace {
 
 constexpr int kLoopback = 0x7f000001;
-constexpr uint64_t kCapacityMb = 1 << 20;
+constexpr int kNowhere = 0x7f0000fe;  // an address of this host where nobody listens
 constexpr char kZooKeeper[] = "127.0.0.1:5181";
 
 // Of one volume, or of all.
@@ -85,13 +85,22 @@ int LookUpRoot(StandInCluster& c, const diva::ContainerRootLookupRequest& reques
   if (request.needzkinfo()) reply.set_zkconnectstring(kZooKeeper);
   if (request.wantclienttopo()) reply.set_clienttopo("/data/default-rack/client");
   if (!request.wantdivaips()) return 0;
-  for (const bool running : {true, false}) {
+  for (const bool answers : {true, false}) {
     for (int i = 0; i < c.options().divas; ++i) {
-      if (c.diva(i).running() != running) continue;
-      IPPort* address = reply.add_ipports();
-      address->add_hosts(kLoopback);
-      address->set_port(c.diva(i).port());
-      if (!running) *reply.add_unreachableipports() = *address;
+      if (c.diva(i).answers() != answers) continue;
+      IPPort address;
+      address.set_port(c.diva(i).port());
+      for (int port = 1; port < c.options().divaPorts; ++port) {
+        address.add_additionalports(c.diva(i, port).port());
+      }
+      address.add_hosts(kLoopback);
+      if (c.options().isOutside) {
+        *reply.add_externalipports() = address;
+        if (!answers) *reply.add_unreachableextipports() = address;
+        address.set_hosts(0, kNowhere);
+      }
+      *reply.add_ipports() = address;
+      if (!answers) *reply.add_unreachableipports() = address;
     }
   }
   return 0;
@@ -104,7 +113,7 @@ int ReplaceFailedServer(StandInCluster& c, const diva::ContainerOnFileServerFail
   if (found == c.containers.end()) return ENOENT;
   std::vector<int>& servers = found->second.servers;
   const auto alive =
-      std::find_if(servers.begin(), servers.end(), [&](int i) { return c.server(i).running(); });
+      std::find_if(servers.begin(), servers.end(), [&](int i) { return c.server(i).answers(); });
   if (alive == servers.end()) return ESRCH;
   std::rotate(servers.begin(), alive, alive + 1);
   c.Describe(found->second, reply.mutable_container());
@@ -114,7 +123,7 @@ int ReplaceFailedServer(StandInCluster& c, const diva::ContainerOnFileServerFail
 int LookUpVolume(StandInCluster& c, const diva::VolumeLookupRequest& request,
                  diva::VolumeLookupResponse& reply) {
   if (request.needclusterinfo()) {
-    reply.set_clustercapacitysizemb(kCapacityMb);
+    reply.set_clustercapacitysizemb(c.capacityMb());
     reply.set_clusteroccupiedsizemb(UsedMb(c, nullptr));
   }
   const auto container = c.containers.find(request.rootcid());
@@ -159,9 +168,9 @@ int ListContainers(StandInCluster& c, const diva::VolumeContainersMapRequest& re
 int GetClusterInfo(StandInCluster& c, const diva::ClusterInfoRequest&,
                    diva::ClusterInfoResponse& reply) {
   const uint64_t used = UsedMb(c, nullptr);
-  reply.set_clustercapacitysizemb(kCapacityMb);
+  reply.set_clustercapacitysizemb(c.capacityMb());
   reply.set_clusteroccupiedsizemb(used);
-  reply.set_clusterfreesizemb(kCapacityMb - used);
+  reply.set_clusterfreesizemb(c.capacityMb() - std::min(c.capacityMb(), used));
   reply.set_zkconnectstring(kZooKeeper);
   return 0;
 }
@@ -172,28 +181,44 @@ int GetZooKeeper(StandInCluster&, const diva::GetZkConnectStringRequest&,
   return 0;
 }
 
+// The user whom the cluster numbers so. Null when there is none.
+const passwd* FindUser(const StandInCluster& c, uint32_t uid) {
+  for (const auto& [name, ids] : c.renumbered) {
+    if (ids[0] == static_cast<int>(uid)) return getpwnam(name.c_str());
+  }
+  const passwd* user = getpwuid(uid);
+  return user && !c.renumbered.contains(user->pw_name) ? user : nullptr;
+}
+
 // All users and groups of this host are users of the cluster.
-int ResolveUser(StandInCluster&, const diva::ResolveUserRequest& request,
+int ResolveUser(StandInCluster& c, const diva::ResolveUserRequest& request,
                 diva::ResolveUserResponse& reply) {
   const passwd* user =
-      request.has_username() ? getpwnam(request.username().c_str()) : getpwuid(request.uid());
+      request.has_username() ? getpwnam(request.username().c_str()) : FindUser(c, request.uid());
   if (!user) return EINVAL;
   CredentialsMsg* creds = reply.mutable_creds();
-  creds->set_uid(user->pw_uid);
   creds->set_username(user->pw_name);
-  gid_t groups[256];
-  int count = std::size(groups);
-  getgrouplist(user->pw_name, user->pw_gid, groups, &count);
-  for (int i = 0; i < std::min<int>(count, std::size(groups)); ++i) creds->add_gids(groups[i]);
+  if (const auto other = c.renumbered.find(user->pw_name); other != c.renumbered.end()) {
+    creds->set_uid(other->second[0]);
+    creds->mutable_gids()->Add(other->second.begin() + 1, other->second.end());
+  } else {
+    creds->set_uid(user->pw_uid);
+    gid_t groups[256];
+    int count = std::size(groups);
+    getgrouplist(user->pw_name, user->pw_gid, groups, &count);
+    for (int i = 0; i < std::min<int>(count, std::size(groups)); ++i) creds->add_gids(groups[i]);
+  }
+  c.callers().AddLeave(creds);
   return 0;
 }
 
-int ResolveNames(StandInCluster&, const diva::ResolveCredsRequest& request,
+int ResolveNames(StandInCluster& c, const diva::ResolveCredsRequest& request,
                  diva::ResolveCredsResponse& reply) {
   if (request.has_username()) {
     const passwd* user = getpwnam(request.username().c_str());
     if (!user) return EINVAL;
-    reply.set_uid(user->pw_uid);
+    const auto other = c.renumbered.find(user->pw_name);
+    reply.set_uid(other == c.renumbered.end() ? user->pw_uid : other->second[0]);
   }
   if (request.has_groupname()) {
     const group* group = getgrnam(request.groupname().c_str());
@@ -211,6 +236,7 @@ int ResolveKeyCloakUser(StandInCluster& c, const diva::ResolveKeyCloakUserReques
     creds->set_username(name);
     creds->set_uid(ids[0]);
     creds->mutable_gids()->Add(ids.begin() + 1, ids.end());
+    c.callers().AddLeave(creds);
     return 0;
   }
   return ENOENT;
@@ -250,7 +276,11 @@ void StandInCluster::Describe(const Container& container, diva::ContainerInfo* i
   info->set_containerid(container.cid);
   info->set_volumeid(container.volume);
   info->set_namecontainer(container.cid == volumes[container.volume].cids[0]);
+  const auto isAbsent = [&](int i) {
+    return servers_[i]->restartedFor() < std::chrono::milliseconds(habits.absentMillis);
+  };
   for (const int i : container.servers) {
+    if (isAbsent(i)) continue;
     Server* server = info->add_aservers();
     server->set_serverid(servers_[i]->id());
     server->set_hostname(options_.name + std::to_string(i));
@@ -259,8 +289,14 @@ void StandInCluster::Describe(const Container& container, diva::ContainerInfo* i
     address->set_host(options_.rdma ? kivo::testing::RdmaIp() : kLoopback);
     address->set_port(servers_[i]->port());
     address->set_hostname(server->hostname());
+    if (!options_.isOutside) continue;
+    *server->add_externalips() = *address;
+    server->add_externalports(address->port());
+    address->set_host(kNowhere);
   }
-  if (info->aservers_size() > 0) *info->mutable_mserver() = info->aservers(0);
+  if (!container.servers.empty() && !isAbsent(container.servers[0])) {
+    *info->mutable_mserver() = info->aservers(0);
+  }
 }
 
 void ServeLocations(StandInCluster* c) {

@@ -236,24 +236,28 @@ int CreateBucket(StandInCluster& c, Node* parent, const MkdirRequest& request,
 
 int Symlink(StandInCluster& c, Node* parent, const SymlinkRequest& request,
             SymlinkResponse& reply) {
-  return CreateEntry(c, parent, request, reply, [&] {
+  const int status = CreateEntry(c, parent, request, reply, [&] {
     Node* made = c.tree.Create(*parent, FTSymlink, parent->fid.cid);
     made->target = request.symname();
     made->attr->set_size(made->target.size());
     made->attr->set_iskivosymlink(request.iskivosymlink());
     return made;
   });
+  if (c.habits.terse && !request.needrespattrs()) reply.clear_child();
+  return status;
 }
 
 int CreateDevice(StandInCluster& c, Node* parent, const CreateDevRequest& request,
                  CreateDevResponse& reply) {
-  return CreateEntry(c, parent, request, reply, [&] {
+  const int status = CreateEntry(c, parent, request, reply, [&] {
     Node* made = c.tree.Create(*parent, FTDevice, parent->fid.cid);
     made->attr->set_subtype(request.subtype());
     made->attr->set_majornumber(request.majornumber());
     made->attr->set_minornumber(request.minornumber());
     return made;
   });
+  if (c.habits.terse && !request.needrespattrs()) reply.clear_child();
+  return status;
 }
 
 int HardLink(StandInCluster& c, const HardLinkRequest& request, HardLinkResponse& reply,

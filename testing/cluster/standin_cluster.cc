@@ -3,6 +3,7 @@
 #include <malloc.h>
 
 #include <climits>
+#include <random>
 #include <sstream>
 
 #include "fs/proto/common.pb.h"
@@ -20,6 +21,25 @@ constexpr int kFirstVolume = 10;
 constexpr uint32_t kRootContainer = 2049;  // of the first volume; the next has the next
 constexpr uint32_t kDataContainer = 3000;
 constexpr int kDataContainers = 2;  // of each volume
+
+// Lets any test meet bad days: KIVO_HABITS="terse=1 lose=30 seed=7" sets habits, and lets one reply
+// in thirty get lost.
+void TakeHabitsFromEnvironment(StandInCluster* cluster) {
+  const char* text = getenv("KIVO_HABITS");
+  if (!text) return;
+  std::map<std::string, std::atomic<int>*> known = cluster->habits.ByName();
+  std::atomic<int> lose = 0, seed = std::random_device()() >> 1;
+  known.insert({{"lose", &lose}, {"seed", &seed}});
+  std::istringstream habits(text);
+  std::string name;
+  for (int number; std::getline(habits >> std::ws, name, '=') && habits >> number;) {
+    if (!known.contains(name)) abort();
+    *known[name] = number;
+  }
+  if (lose == 0) return;
+  fprintf(stderr, "KIVO_HABITS: seed=%d\n", seed.load());
+  cluster->InjectAtRandom(Procedures::kAny, Procedures::kAny, Fault::Drop(), lose, seed);
+}
 
 }  // namespace
 
@@ -48,9 +68,10 @@ StandInCluster::StandInCluster(Options options) : options_(std::move(options)) {
   tier_ = std::make_unique<Tier>(this);
   ServeAccess(this);
   ServeSnapshots(this);
+  TakeHabitsFromEnvironment(this);
   std::lock_guard lock(mutex);  // the first servers speak of the others
   // The servers of the location service have numbers that hold no container.
-  for (int i = -options_.divas; i < options_.servers; ++i) {
+  for (int i = -options_.divas * options_.divaPorts; i < options_.servers; ++i) {
     ScriptedPeer::Options peer{.serverKey = options_.serverKey, .server = i, .others = this};
     peer.rdma = options_.rdma && i >= 0;
     if (peer.rdma) peer.ip = kivo::testing::RdmaAddress();
@@ -132,6 +153,16 @@ std::optional<std::string> StandInCluster::Contents(const std::string& path) {
   const Node* file = Walk(path);
   if (!file || file->attr->type() != FTRegular) return {};
   return ReadFile(*file, 0, file->attr->size());
+}
+
+uint64_t StandInCluster::capacityMb() const {
+  const int habit = habits.capacityMb;
+  return habit != 0 ? habit : 1 << 20;
+}
+
+bool StandInCluster::HasRoom(uint64_t bytes) const {
+  if (habits.capacityMb == 0) return true;
+  return tree.CountPages() * kPageSize + bytes <= capacityMb() << 20;
 }
 
 Node* StandInCluster::Walk(const std::string& path) {

@@ -10,7 +10,9 @@
 
 #include <optional>
 
+#include "testing/cluster/callers.h"
 #include "testing/cluster/file_tree.h"
+#include "testing/cluster/habits.h"
 #include "testing/scripted_peer.h"
 
 namespace kivo::fs {
@@ -36,25 +38,28 @@ class StandInCluster : public Procedures {
  public:
   struct Options {
     std::string name = "standin";
-    int servers = 1;   // file servers
-    int divas = 1;     // servers of the location service
-    int replicas = 1;  // file servers that hold each container
+    int servers = 1;    // file servers
+    int divas = 1;      // servers of the location service
+    int divaPorts = 1;  // of each of these
+    int replicas = 1;   // file servers that hold each container
     uint64_t chunkSize = 256 << 20;
     bool dataInPrimaryFid = true;          // the first 64 KiB of a file
     int compressor = 0;                    // what files ask their writers for; 0: no compression
     bool spreadDirectories = false;        // new directories take turns among the containers
     std::vector<std::string> others = {};  // clusters that /kivo links to, beside this one
     std::string serverKey = {};            // makes the cluster a secure one
-    bool rdma = false;  // the file servers have RDMA; call EnterRdmaNetwork first
+    bool isOutside = false;  // clients are: the addresses within the cluster's network lead nowhere
+    bool rdma = false;       // the file servers have RDMA; call EnterRdmaNetwork first
   };
 
   StandInCluster() : StandInCluster(Options()) {}
   explicit StandInCluster(Options options);
-  ~StandInCluster();
+  ~StandInCluster() override;
 
   const Options& options() const { return options_; }
   ScriptedPeer& server(int i) { return *servers_[i]; }
-  ScriptedPeer& diva(int i) { return *divas_[i]; }
+  ScriptedPeer& diva(int i, int port = 0) { return *divas_[i * options_.divaPorts + port]; }
+  Callers& callers() { return callers_; }
   Tables& tables() { return *tables_; }     // testing/cluster/tables/tables.h
   Daemons& daemons() { return *daemons_; }  // testing/cluster/daemons.h
   Streams& streams() { return *streams_; }  // testing/cluster/streams/streams.h
@@ -87,6 +92,8 @@ class StandInCluster : public Procedures {
     std::atomic<uint64_t> byTcp, byRdma, checksumRetries;
   } traffic = {};
 
+  Habits habits;
+
   // What follows is for the services. The mutex guards it all.
   struct Container {
     uint32_t cid;
@@ -116,7 +123,8 @@ class StandInCluster : public Procedures {
   std::map<uint32_t, Container> containers;
   std::map<int, Volume> volumes;
   std::map<std::string, std::vector<int>> users;  // whom no host knows: the uid, then the groups
-  std::map<std::string, int> groups;              // the same
+  std::map<std::string, std::vector<int>> renumbered;  // users of this host with other ids here
+  std::map<std::string, int> groups;                   // the same
   std::map<uint32_t, Policy> policies;
   std::map<uint32_t, std::vector<uint32_t>> composites;  // lists of policies
   std::map<uint32_t, Snapshot> snapshots;                // by id, which is their container's too
@@ -168,6 +176,10 @@ class StandInCluster : public Procedures {
                        });
   }
 
+  uint64_t capacityMb() const;
+  // Whether there is room for so many bytes more.
+  bool HasRoom(uint64_t bytes) const;
+
   Node* Walk(const std::string& path);
   // By its number, or else its name. Null when there is none.
   Volume* FindVolume(int id, const std::string& name);
@@ -183,8 +195,12 @@ class StandInCluster : public Procedures {
 
  private:
   int NewVolume(const std::string& name);
+  int Judge(const Call& call, const CredentialsMsg* creds) override {
+    return callers_.Judge(call, creds);
+  }
 
   const Options options_;
+  Callers callers_{options_.serverKey};
   std::unique_ptr<Tables> tables_;
   std::unique_ptr<Daemons> daemons_;
   std::unique_ptr<Streams> streams_;

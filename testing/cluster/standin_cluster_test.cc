@@ -327,8 +327,50 @@ TEST(KivoHome, ShowsTheWayToItsClusters) {
     return FrameClient(closed.diva(0).port(), ticket).Authenticate();
   };
   EXPECT_EQ(authenticate(), 0);
-  home.GiveTickets(-10);
+  home.GiveTickets({.lifetime = -10});
   EXPECT_EQ(authenticate(), 20021);
+}
+
+TEST(StandInCluster, LeavesToActForOthersEnd) {
+  const std::string key = RandomBytes(kKeySize);
+  StandInCluster cluster({.serverKey = key});
+  FrameClient diva(cluster.diva(0).port(), MakeTicket(key, 0));
+  FrameClient server(cluster.server(0).port(), MakeTicket(key, 0));
+  ASSERT_EQ(diva.Authenticate(), 0);
+  ASSERT_EQ(server.Authenticate(), 0);
+  diva::ResolveUserRequest user;
+  user.set_username("daemon");
+  diva::ResolveUserResponse found;
+  ASSERT_EQ(diva.Call(DivaProgramId, diva::ResolveUserProc, user, &found), 0);
+
+  MkdirRequest request;
+  kRoot.Put(request.mutable_parent());
+  *request.mutable_creds() = found.creds();
+  const auto make = [&](const char* name) {
+    request.set_name(name);
+    MkdirResponse reply;
+    EXPECT_EQ(server.Call(FileServerProgramId, MkdirProc, request, &reply), 0);
+    return reply.status();
+  };
+  EXPECT_EQ(make("a"), 0);
+  cluster.callers().EndLeaves();
+  EXPECT_EQ(make("b"), kOldLeave);
+  request.mutable_creds()->set_uid(5);
+  EXPECT_EQ(make("b"), EACCES);
+  request.clear_creds();
+  EXPECT_EQ(make("b"), 0);
+
+  std::vector<std::pair<uint32_t, Leave>> callers;
+  for (const auto& [caller, times] : cluster.callers().Take()) {
+    if (caller.program == FileServerProgramId) callers.emplace_back(caller.uid, caller.leave);
+    EXPECT_EQ(times, 1u) << caller;
+  }
+  const uint32_t daemon = found.creds().uid();
+  EXPECT_EQ(callers, (std::vector<std::pair<uint32_t, Leave>>{{daemon, Leave::kValid},
+                                                              {daemon, Leave::kOld},
+                                                              {5, Leave::kForeign},
+                                                              {Caller::kNobody, Leave::kNone}}));
+  EXPECT_TRUE(cluster.callers().Take().empty());
 }
 
 TEST(StandInCluster, ManyUsersAtOnce) {

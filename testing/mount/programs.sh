@@ -90,8 +90,7 @@ run_stress() {
 }
 
 run_dbench() {
-  dbench -D . -t "$scale" 2 >log 2>&1
-  grep -c ^Throughput log
+  dbench -D . -t "$scale" 2 >log 2>&1 && grep -c Throughput log || { cat log >&2; false; }
   ! grep -E 'ERROR|failed to|Failed' log
 }
 

@@ -243,20 +243,140 @@ TEST_P(Restless, EachPollGoesOnAtThePosition) {
 
 INSTANTIATE_TEST_SUITE_P(Consumer, Restless, testing::Bool());
 
+// ---- Consumers without a group, who subscribe to topics that come, grow, go and come again while
+// servers stop, fail and refuse. With the parameter they begin at "latest".
+
+class Faithful : public Model {
+ protected:
+  struct Feed {
+    int64_t end = 0;
+    int64_t mustHave = 0;              // from there on
+    std::optional<int64_t> next = {};  // once something was read
+  };
+  struct Topic {
+    std::string name;
+    int life = 0;  // counts those that had the name
+    std::vector<Feed> feeds = {};
+  };
+
+  Faithful() { config.SetGroupId(""); }
+
+  void Send(Topic& topic, int id, int count) {
+    Feed& feed = topic.feeds[id];
+    std::vector<StreamMessage> messages;
+    for (; count > 0; --count) {
+      messages.push_back({.value = std::to_string(topic.life) + ' ' + std::to_string(feed.end++)});
+    }
+    streams.Append({stream, topic.name, id}, messages);
+  }
+  void SubscribeAnew() {
+    if (consumer) consumer->Close(kLongMs);
+    consumer = Subscribed({"/s:a", "/s:b"});
+    for (Topic& topic : topics) {
+      for (Feed& feed : topic.feeds) feed = {feed.end, GetParam() ? feed.end : 0};
+    }
+  }
+  void PollAndCheck() {
+    ListenerResultSet set(config);
+    ASSERT_EQ(consumer->Poll(&set, Below(3)), 0);
+    for (const ListenerResultSetFeed* entry : set.entries()) {
+      Topic& topic = topics[entry->topicFeed()->topicName() == "b"];
+      for (uint32_t i = 0; i < entry->getMessageCount(); ++i) {
+        const int64_t offset = entry->GetMsgOffset(i);
+        const std::string life = std::to_string(topic.life) + ' ';
+        if (!entry->GetMsgValue(i).starts_with(life)) continue;  // of one that is gone
+        Feed& feed = topic.feeds[entry->topicFeed()->topicFeedID()];
+        ASSERT_EQ(entry->GetMsgValue(i), life + std::to_string(offset));
+        if (!feed.next)
+          ASSERT_LE(offset, feed.mustHave) << topic.name << entry->topicFeed()->topicFeedID();
+        if (feed.next)
+          ASSERT_EQ(offset, *feed.next) << topic.name << entry->topicFeed()->topicFeedID();
+        feed.next = offset + 1;
+      }
+    }
+  }
+  void Step() {
+    Topic& topic = topics[Below(2)];
+    standin::ScriptedPeer& server = cluster.server(Below(kServers));
+    const int choice = Below(24);
+    if (choice == 0 && topic.feeds.empty()) ++topic.life;
+    if (choice <= 1 && topic.feeds.size() < 6 && (choice == 0 || !topic.feeds.empty())) {
+      topic.feeds.emplace_back();
+      streams.SetTopic(stream, topic.name, topic.feeds.size());
+    } else if (choice == 2 && !topic.feeds.empty()) {
+      streams.DeleteTopic(stream, topic.name);
+      topic.feeds.clear();
+    } else if (choice == 3) {
+      server.StopAndWait();
+      if (!topic.feeds.empty()) Send(topic, 0, 3);
+      server.Start();
+    } else if (choice == 4) {
+      cluster.Inject(kTableServers, GetProc, Fault::Status(Below(2) ? EACCES : EIO), 1 + Below(3));
+    } else if (choice == 5) {
+      cluster.Inject(kStreamServers, TopicFeedStatProc, Fault::Status(EIO), 1 + Below(5));
+    } else if (choice == 6) {
+      cluster.tables().Stir(random);
+    } else if (choice == 7) {
+      clock.Advance(std::chrono::minutes(Below(5)));
+    } else if (choice < 10) {
+      consumer->RefreshTopicSubscriptions();
+    } else if (choice < 12) {
+      consumer->ScanUnknownTopics();
+    } else if (choice == 12) {
+      SubscribeAnew();
+    } else if (!topic.feeds.empty()) {
+      Send(topic, Below(topic.feeds.size()), 1 + Below(Below(4) ? 3 : 150));
+    }
+  }
+
+  Consumer consumer;
+  Topic topics[2] = {{"a"}, {"b"}};
+};
+
+TEST_P(Faithful, MissNothingFromTheSubscriptionOn) {
+  ASSERT_EQ(config.SetAutoOffsetReset(GetParam() ? "latest" : "earliest"), 0);
+  SubscribeAnew();
+  for (int step = Setting("STEPS", 1000); step > 0 && !HasFailure(); --step) {
+    Step();
+    PollAndCheck();
+  }
+  cluster.Heal();
+  for (Topic& topic : topics) {
+    for (size_t id = 0; id < topic.feeds.size(); ++id) Send(topic, id, 1);
+  }
+  consumer->RefreshTopicSubscriptions();
+  ASSERT_TRUE(Eventually([&] {
+    PollAndCheck();
+    return HasFailure() || std::ranges::all_of(topics, [](const Topic& topic) {
+             return std::ranges::all_of(topic.feeds,
+                                        [](const Feed& feed) { return feed.next == feed.end; });
+           });
+  }));
+}
+
+INSTANTIATE_TEST_SUITE_P(Consumer, Faithful, testing::Bool());
+
 // ---- A group whose members come and go. With the parameter the write queue calls them back.
 
+// Each partition has a commit, so "latest" is of no account.
 class Members : public Model {
  protected:
   static constexpr int kPartitions = 6;
 
   struct Member {
+    Member(Consumer consumer, std::string name)
+        : consumer(std::move(consumer)), name(std::move(name)) {}
+
     Consumer consumer;
     std::string name;
+    std::atomic<bool> rests = false;  // he polls no more for a while
     std::jthread thread = {};
   };
 
   Members() {
     streams.SetTopic(stream, "t", kPartitions);
+    for (int id = 0; id < kPartitions; ++id) streams.SetCursor(At(id), "g", {0});
+    EXPECT_EQ(config.SetAutoOffsetReset("latest"), 0);
     if (GetParam()) UseAsyncCallbacks();
   }
 
@@ -273,7 +393,7 @@ class Members : public Model {
     }
   }
   void Join() {
-    Member* const member = &members.emplace_back(Member{Open(), std::to_string(++numJoined)});
+    Member* const member = &members.emplace_back(Open(), std::to_string(++numJoined));
     const auto callback = std::make_shared<OnRebalance>(
         [this, member](bool isAssigned, FeedList feeds) { Rebalanced(member, isAssigned, feeds); });
     ASSERT_EQ(member->consumer->SubscribeTopics(std::vector<StringRef>{"/s:t"}, callback), 0);
@@ -281,6 +401,7 @@ class Members : public Model {
       for (ListenerResultSet set(config); member->consumer->Poll(&set, kLongMs) == 0; set.Clear()) {
         Polled polled;
         polled.Add(set);
+        member->rests.wait(true);
         std::lock_guard lock(mutex);
         for (const auto& [id, messages] : polled.messages) {
           for (const StreamMessage& message : messages) ++seen[{id, message.offset}];
@@ -288,8 +409,14 @@ class Members : public Model {
       }
     });
   }
+  Member& Any() { return *std::next(members.begin(), Below(members.size())); }
+  void Rest(Member& member, bool rests) {
+    member.rests = rests;
+    member.rests.notify_all();
+  }
   void CloseOne() {
     const auto member = std::next(members.begin(), Below(members.size()));
+    Rest(*member, false);
     member->consumer->Close(kLongMs);
     members.erase(member);
   }
@@ -318,7 +445,15 @@ class Members : public Model {
       if (choice >= 3 && choice < 6 && members.size() > 1) CloseOne();
       if (choice == 6) cluster.tables().MoveTablet(stream, "");
       if (choice == 7 && mayBeExpelled) SilenceOne();
+      if (choice == 8) Rest(Any(), true);
+      if (choice == 9) Rest(Any(), false);
+      if (choice == 10 && mayBeExpelled) {
+        standin::ScriptedPeer& server = cluster.server(Below(kServers));
+        server.StopAndWait();
+        server.Start();
+      }
     }
+    for (Member& member : members) Rest(member, false);
     streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
     EXPECT_TRUE(Eventually([&] {
       std::lock_guard lock(mutex);

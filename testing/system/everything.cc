@@ -15,6 +15,7 @@
 #include <random>
 #include <thread>
 
+#include "testing/clock/real_clock.h"
 #include "testing/system/check.h"
 #include "testing/system/footprint.h"
 #include "testing/table_calls.h"
@@ -23,7 +24,7 @@ namespace {
 
 using namespace kivo::pelq;  // NOLINT
 using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
+using Clock = kivo::fs::RealClock;
 
 constexpr auto kLongestRound = 100s;
 

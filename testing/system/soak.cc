@@ -19,11 +19,12 @@
 #include <thread>
 #include <vector>
 
+#include "testing/clock/real_clock.h"
 #include "testing/system/footprint.h"
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using Clock = kivo::fs::RealClock;
 
 constexpr int kThreads = 16;
 constexpr int kNames = 6;                         // of files, for each thread

@@ -16,11 +16,12 @@
 #include <thread>
 #include <vector>
 
+#include "testing/clock/real_clock.h"
 #include "testing/system/check.h"
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using Clock = kivo::fs::RealClock;
 
 constexpr int kPartitions = 8;
 constexpr int kSenders = 2;

@@ -13,6 +13,7 @@
 #include <set>
 #include <thread>
 
+#include "testing/clock/real_clock.h"
 #include "testing/table_calls.h"
 
 namespace kivo::pelq {
@@ -78,8 +79,8 @@ class User {
     hb_client_create(connection, &client_);
   }
 
-  void Run(std::chrono::steady_clock::time_point end) {
-    while (std::chrono::steady_clock::now() < end) {
+  void Run(kivo::fs::RealClock::time_point end) {
+    while (kivo::fs::RealClock::now() < end) {
       MutateSome();
       GetSome(1);
       GetSome(2 + Below(20));
@@ -314,7 +315,7 @@ int main(int argc, char** argv) {
   hb_connection_t connection;
   Expect(hb_connection_create(nullptr, nullptr, &connection) == 0, "cannot connect");
   CreateTable(connection);
-  const auto end = std::chrono::steady_clock::now() + duration;
+  const auto end = kivo::fs::RealClock::now() + duration;
   std::vector<std::jthread> threads;
   for (int i = 0; i < kThreads; ++i) threads.emplace_back([=] { User(i, connection).Run(end); });
   threads.clear();

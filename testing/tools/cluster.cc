@@ -2,7 +2,9 @@
 // long as the command runs that it is given.
 //
 //   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
-//           [--rdma] [--renewals] [--leaps SECONDS] [--policy NAME ...] [--table PATH ...]
+//           [--rdma] [--renewals] [--leaves SECONDS] [--leaps SECONDS] [--tier]
+//           [--silent SERVER:FROM[:SECONDS] ...] [--lose N] [--seed N] [--habit NAME=NUMBER ...]
+//           [--policy NAME ...] [--table PATH ...]
 //           [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]
 //
 // With --unrest its file servers stop, start, drop connections and lose containers all the time; it
@@ -10,13 +12,23 @@
 // stop and start, too. The tablets of tables split, merge and move; the first
 // tablet of a stream, which keeps its groups, moves every few seconds.
 //
+// --silent server0:5:10 has the first file server fall silent after five seconds, for ten; without
+// the last number for good. It keeps its connections, accepts new ones and answers nothing. In the
+// same way diva0 is a server of the location service and gateway0 a tiering gateway, which --tier
+// makes. With --lose N one request in N is lost, before or after it is done; --seed chooses which;
+// a command that fails tells it.
+//
 // With --renewals the ticket for a secure cluster lasts ten seconds and is renewed every two. Its
-// holder may act for other users.
+// holder may act for other users, for each of whom the location service gives him a leave that
+// lasts an hour, or as many seconds as --leaves says.
 //
 // With --rdma file data travels by RDMA, in the network of testing/rdma_network.h; where there can
-// be none, the exit status is 77. A command fails if none of its data went that way.
+// be none, the exit status is 77. A command fails if none of its data went that way, or if it had
+// to read anything twice.
 //
 // With --leaps the clocks of the cluster and the command leap ahead by so many seconds each second.
+//
+// With --habit its servers do what is told in testing/cluster/habits.h.
 //
 // --stream makes a stream in the root directory, whose topics are created on first use.
 //
@@ -33,18 +45,15 @@
 #include <random>
 #include <thread>
 
-#include "fs/common/files.h"
-#include "fs/common/security/key_file.h"
-#include "fs/proto/security.pb.h"
 #include "testing/clock/clock.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
+#include "testing/cluster/tier.h"
 #include "testing/rdma_listener.h"
 #include "testing/rdma_network.h"
 #include "testing/seal.h"
-#include "testing/ticket.h"
 
 using namespace kivo::fs::standin;  // NOLINT: this program is about nothing else
 
@@ -114,12 +123,25 @@ static void MakeUnrest(const std::stop_token& stop, StandInCluster& cluster,
   }
 }
 
-static void RenewTicket(const StandInCluster::Options& cluster, const KivoHome& home) {
-  using namespace kivo::fs;  // NOLINT
-  TicketAndKey ticket = MakeTicket(cluster.serverKey, getuid(), 10);
-  ticket.set_canuserimpersonate(true);
-  const std::string file = ReplaceEntry("", cluster.name, EncodeEntry(ticket));
-  if (ReplaceFile(home.path() + "/ticket", file) != 0) abort();
+// When a server falls silent.
+struct Silence {
+  char kind[8] = "";
+  int number = 0;
+  int from = 0;
+  int seconds = 0;  // 0: for good
+};
+
+// Null when there is no such server.
+static ScriptedPeer* FindServer(StandInCluster& cluster, const Silence& silence) {
+  const std::string_view kind = silence.kind;
+  const auto is = [&](const char* name, int count) {
+    return kind == name && silence.number >= 0 && silence.number < count;
+  };
+  if (is("server", cluster.options().servers)) return &cluster.server(silence.number);
+  if (is("diva", cluster.options().divas)) return &cluster.diva(silence.number);
+  if (is("gateway", cluster.tier().enabled() ? 2 : 0))
+    return &cluster.tier().gateway(silence.number);
+  return nullptr;
 }
 
 int main(int argc, char** argv) {
@@ -127,7 +149,13 @@ int main(int argc, char** argv) {
   StandInCluster::Options options;
   int leaps = 0;  // of the clock, in seconds
   std::map<std::string, std::string> settings;
+  int leaveSeconds = 3600;
+  int oneLostIn = 0;
+  int seed = std::random_device()() >> 1;
   const std::map<std::string, int*> numbers = {{"--servers", &options.servers},
+                                               {"--leaves", &leaveSeconds},
+                                               {"--lose", &oneLostIn},
+                                               {"--seed", &seed},
                                                {"--divas", &options.divas},
                                                {"--replicas", &options.replicas},
                                                {"--compressor", &options.compressor},
@@ -135,9 +163,12 @@ int main(int argc, char** argv) {
   std::vector<std::string> policies;
   std::vector<std::string> tables;     // each has the one family f
   std::map<std::string, int> streams;  // and their partitions
+  std::map<std::string, int> habits;
   bool understood = true;
   bool unrest = false;
   bool renewals = false;
+  bool tier = false;
+  std::vector<Silence> silences;
   for (int i = 1; i < argc; ++i) {
     const std::string word = argv[i];
     const size_t equals = word.find('=');
@@ -154,6 +185,12 @@ int main(int argc, char** argv) {
       const int partitions = colon == stream.npos ? 0 : atoi(&stream[colon + 1]);
       understood = understood && stream.rfind('/') == 0 && partitions > 0 && partitions < 4096;
       streams[stream.substr(0, colon)] = partitions;
+    } else if (word == "--habit" && i + 1 < argc) {
+      const std::string habit = argv[++i];
+      const size_t end = std::min(habit.size(), habit.find('='));
+      const std::string name = habit.substr(0, end);
+      habits[name] = end == habit.size() ? 1 : atoi(&habit[end + 1]);
+      understood = understood && Habits().ByName().contains(name);
     } else if (word == "--secure") {
       options.serverKey = RandomBytes(kKeySize);
     } else if (word == "--policy" && i + 1 < argc) {
@@ -167,6 +204,12 @@ int main(int argc, char** argv) {
           {{"fs.kivo.disable.rdma.transport", "false"}, {"fs.kivo.io.remoteonly", "true"}});
     } else if (word == "--unrest") {
       unrest = true;
+    } else if (word == "--tier") {
+      tier = true;
+    } else if (word == "--silent" && i + 1 < argc) {
+      Silence& silence = silences.emplace_back();
+      understood = understood && sscanf(argv[++i], "%7[a-z]%d:%d:%d", silence.kind, &silence.number,
+                                        &silence.from, &silence.seconds) >= 3;
     } else if (word == "--renewals") {
       renewals = true;
     } else if (equals != word.npos) {
@@ -177,12 +220,13 @@ int main(int argc, char** argv) {
   }
   if (!understood || (renewals && options.serverKey.empty()) ||
       (unrest && std::min(options.servers, options.replicas) < 3)) {
-    fprintf(
-        stderr,
-        "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
-        " [--unrest] [--rdma] [--renewals] [--leaps SECONDS] [--policy NAME ...]"
-        " [--table PATH ...] [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
-        argv[0]);
+    fprintf(stderr,
+            "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
+            " [--unrest] [--rdma] [--renewals] [--leaves SECONDS] [--leaps SECONDS]"
+            " [--tier] [--silent SERVER:FROM[:SECONDS] ...] [--lose N] [--seed N]"
+            " [--habit NAME=NUMBER ...] [--policy NAME ...] [--table PATH ...]"
+            " [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
+            argv[0]);
     return 2;
   }
 
@@ -195,11 +239,40 @@ int main(int argc, char** argv) {
   if (leaps > 0) KivoShareClock();
   StandInCluster::KeepFreedMemory();
   StandInCluster cluster(options);
+  for (const auto& [name, number] : habits) *cluster.habits.ByName().at(name) = number;
+  cluster.callers().leaveSeconds = leaveSeconds;
   for (const std::string& name : policies) cluster.AddPolicy(name);
   for (const std::string& path : tables) cluster.tables().AddTable(path);
-  const KivoHome home({&cluster}, settings);
+  KivoHome home({&cluster}, settings);
   for (const auto& [path, partitions] : streams) {
     cluster.streams().AddStream(path, {.partitions = partitions});
+  }
+  if (tier) cluster.tier().Enable();
+  std::vector<std::jthread> silencers;
+  for (const Silence& silence : silences) {
+    ScriptedPeer* const server = FindServer(cluster, silence);
+    if (!server) {
+      fprintf(stderr, "there is no %s%d\n", silence.kind, silence.number);
+      return 2;
+    }
+    silencers.emplace_back([=](const std::stop_token& stop) {
+      for (int tenths = 0; tenths < 10 * silence.from && !stop.stop_requested(); ++tenths) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      }
+      if (stop.stop_requested()) return;
+      if (silence.seconds == 0)
+        server->Freeze();
+      else
+        server->Freeze(std::chrono::seconds(silence.seconds));
+    });
+  }
+  if (oneLostIn != 0) {
+    const auto lose = [&](Fault fault, uint64_t salt) {
+      cluster.InjectAtRandom(Procedures::kAny, Procedures::kAny, std::move(fault), 2 * oneLostIn,
+                             2 * seed + salt);
+    };
+    lose(Fault::Lose(), 0);
+    lose(Fault::Drop(), 1);
   }
   std::jthread trouble, renewer, clock;
   if (leaps > 0) {
@@ -210,22 +283,25 @@ int main(int argc, char** argv) {
       }
     });
   }
+  const auto renew = [&home] { home.GiveTickets({.mayActForOthers = true, .lifetime = 10}); };
   if (renewals) {
-    RenewTicket(options, home);
+    renew();
     renewer = std::jthread([&](const std::stop_token& stop) {
       for (int tenths = 1; !stop.stop_requested(); ++tenths) {
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        if (tenths % 20 == 0) RenewTicket(options, home);
+        if (tenths % 20 == 0) renew();
       }
     });
   }
   if (unrest) trouble = std::jthread(MakeUnrest, std::ref(cluster), streams);
   if (command) {
     const int status = Run(command);
+    if (status != 0 && oneLostIn != 0) fprintf(stderr, "the lost calls had --seed %d\n", seed);
     if (!options.rdma) return status;
-    printf("%lu bytes by RDMA, %lu by TCP\n", cluster.traffic.byRdma.load(),
-           cluster.traffic.byTcp.load());
-    return status != 0 ? status : cluster.traffic.byRdma == 0;
+    const auto& [byTcp, byRdma, retries] = cluster.traffic;
+    printf("%lu bytes by RDMA, %lu by TCP, %lu reads repeated\n", byRdma.load(), byTcp.load(),
+           retries.load());
+    return status != 0 ? status : byRdma == 0 || retries != 0;
   }
   for (const char* name :
        {"KIVO_HOME", "KIVO_TICKETFILE_LOCATION", "KIVO_TEST_CLOCK", "LD_PRELOAD"}) {

@@ -1,8 +1,10 @@
 #include "fs/common/rowfmt/decimal.h"
 
+#include <algorithm>
 #include <cinttypes>
 #include <cstdio>
 #include <numbers>
+#include <ranges>
 
 #include "fs/common/rowfmt/arena_new.h"
 #include "fs/common/rowfmt/bytes.h"
@@ -111,6 +113,35 @@ const char* Decimal::AsCStr() const {
     strVal_ += digits;
   }
   return strVal_.c_str();
+}
+
+std::string Decimal::Text() const {
+  constexpr uint64_t kNineteenDigits = 10'000'000'000'000'000'000u;
+  std::string digits;  // the last one first
+  for (std::vector<uint64_t> rest = magnitude_; !rest.empty();) {
+    uint64_t part = 0;
+    for (uint64_t& word : std::views::reverse(rest)) {
+      const unsigned __int128 dividend = static_cast<unsigned __int128>(part) << 64 | word;
+      word = static_cast<uint64_t>(dividend / kNineteenDigits);
+      part = static_cast<uint64_t>(dividend % kNineteenDigits);
+    }
+    while (!rest.empty() && rest.back() == 0) rest.pop_back();
+    for (int i = 0; i < 19 && (!rest.empty() || part > 0); ++i, part /= 10) {
+      digits += static_cast<char>('0' + part % 10);
+    }
+  }
+  if (digits.empty()) digits = "0";
+  std::ranges::reverse(digits);
+
+  const int64_t scale = scale_, exponent = std::ssize(digits) - 1 - scale;
+  if (scale >= 0 && exponent >= -6) {
+    if (exponent < 0) digits.insert(0, -exponent, '0');
+    if (scale > 0) digits.insert(digits.size() - scale, ".");
+  } else {
+    if (digits.size() > 1) digits.insert(1, ".");
+    if (exponent != 0) digits += (exponent > 0 ? "E+" : "E") + std::to_string(exponent);
+  }
+  return signum_ < 0 ? '-' + digits : digits;
 }
 
 int32_t Decimal::SPrint(char* buff, size_t buffLen) const {

@@ -40,6 +40,9 @@ class Decimal {
   // text holds until the next SetValue.
   int32_t SPrint(char* buff, size_t buffLen) const;
   const char* AsCStr() const;
+  // The number in decimal, as Java's BigDecimal writes it: "-12.34", "1.2E+9". The time grows with
+  // the square of its length.
+  std::string Text() const;
 
   // -1, 0 or 1 by the exact values; 1 against null. Every pair has an order, so `err` is never set.
   int CompareTo(const Decimal* other, bool* err = nullptr) const;

@@ -134,7 +134,12 @@ TEST(TopicDocument, ReadsBackAndLosesOnlyWhatIsMalformed) {
       {"feedIds", 1, [](Entry& e) { e.clear_feedids(); }},
       {"feedIds[1]", 4096, nullptr},
       {"feedIds[0].x", 0, nullptr},
-      {"tag.columnFamilyIds", {}, [](Entry& e) { e.mutable_tag()->clear_srccolumnfamilymap(); }},
+      {"tag.columnFamilyIds",
+       {},
+       [](Entry& e) {  // and its changes can't be decoded
+         e.mutable_tag()->clear_srccolumnfamilymap();
+         e.mutable_tag()->clear_cdcinfo();
+       }},
       {"tag.columnFamilyNames", {}, [](Entry& e) { e.clear_tag(); }},
       {"tag.columnFamilyNames[0]", 1, [](Entry& e) { e.clear_tag(); }},
       {"tag.upstreamDesc", 1, [](Entry& e) { e.clear_tag(); }},

@@ -136,10 +136,6 @@ bool ReadFamilies(Document* doc, SkarelTopicMetaEntryTag* tag) {
   const Document* idArray = doc->getArrayDoc(Names().ftopictagcolumnfamilyids());
   const Document* nameArray = doc->getArrayDoc(Names().ftopictagcolumnfamilynames());
   const Document* pathArray = doc->getArrayDoc(Names().ftopictagcolumnfamilyjsonpaths());
-  if (!idArray) {
-    KTRACE(StreamsClient, Err, "json record->src column family err(%d): no cfs", EINVAL);
-    return true;
-  }
   const auto ids = Elements(idArray), names = Elements(nameArray), paths = Elements(pathArray);
   if (!nameArray) {
     KTRACE(StreamsClient, Err,
@@ -273,6 +269,10 @@ bool SkarelMetaDecoder::ExtractSkarelTopicMetaEntryTag(const DocValue* value,
   if (const DocValue* upstream = doc->getValue(Names().ftopictagupstreamdesc())) {
     if (!AsMap(upstream)) return false;
     ReadUpstream(AsMap(upstream), tag);
+    if (!doc->getArrayDoc(Names().ftopictagcolumnfamilyids())) {
+      KTRACE(StreamsClient, Err, "json record->src column family err(%d): no cfs", EINVAL);
+      return true;  // there are no changes to decode then
+    }
     if (!ReadFamilies(doc, tag)) return false;
   }
   const DocValue* cdcInfo = doc->getValue(Names().ftopictagcdcinfo());

@@ -27,8 +27,9 @@ void Park(StreamServer& s, const Visit& visit, const ScanRequest& request,
   const Tablet& tablet = *visit.tablet;
   const auto key = ParseMessageKey(request.startkey());
   if (!key || !tablet.Holds(RowKey(key->prefix, kInfinity))) return;
-  Name(visit.table->fid, key->prefix, reply->add_activetoinactivefeeds());
   std::lock_guard lock(s.mutex);
+  if (s.tables.cluster.habits.parkNotified && listener->notificationCalls == 0) return;
+  Name(visit.table->fid, key->prefix, reply->add_activetoinactivefeeds());
   auto& parked = s.streams[visit.table->fid].parked;
   parked.try_emplace(key->prefix, Stream::Parking{tablet.fid, tablet.start, tablet.end, {}})
       .first->second.listeners.insert(listener);

@@ -187,7 +187,8 @@ int Heartbeat(StreamServer& s, const HeartbeatRequest& request, HeartbeatRespons
     unknown |= !session.known();
     if (!session.known()) continue;
     for (const auto& [topic, interest] : session.member().topics) {
-      if (interest.acknowledged == session.NumberOf(topic)) continue;
+      const bool isKnown = interest.acknowledged == session.NumberOf(topic);
+      if (isKnown && !s.tables.cluster.habits.repeatDeals) continue;
       session.Describe(topic, response->add_subscriptions());
     }
   }

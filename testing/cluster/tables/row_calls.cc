@@ -181,6 +181,7 @@ int MultiGet(Tables& tables, const MultiTabletGetRequest& request, MultiTabletGe
 int Scan(Tables& tables, const ScanRequest& request, ScanResponse& reply, Call& call) {
   Visit visit;
   std::string data;
+  if (const int err = tables.cluster.habits.ScanStatus()) return err;
   if (const int err = tables.EnterRows(call, request.tablet(), request.creds(), kReads, &visit)) {
     return err;
   }

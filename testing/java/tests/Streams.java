@@ -245,8 +245,33 @@ class Streams extends Checks {
     consumer.CloseListener(listener, 60000);
   }
 
-  static void events() {
-    List<WeakReference<Object>> held = useCallbacks();
+  public static class Quiet {
+    public void onPartitionsAssigned(NativeData feeds) {}
+    public void onPartitionsRevoked(NativeData feeds) {}
+  }
+
+  // As a server loads an application.
+  static class Application extends ClassLoader {
+    Object makeCallback() throws Exception {
+      try (var bytes = Streams.class.getResourceAsStream("Streams$Quiet.class")) {
+        byte[] code = bytes.readAllBytes();
+        return defineClass(null, code, 0, code.length).getDeclaredConstructor().newInstance();
+      }
+    }
+  }
+
+  static WeakReference<Object> useApplication() throws Exception {
+    Application application = new Application();
+    long listener = open("g", null);
+    equal(0, consumer.SubscribeTopics(listener, TOPIC, application.makeCallback()));
+    equal(0, consumer.Poll(listener, 0, new NativeData()));
+    consumer.CloseListener(listener, 60000);
+    return new WeakReference<>(application);
+  }
+
+  static void events() throws Exception {
+    List<WeakReference<Object>> held = new ArrayList<>(useCallbacks());
+    held.add(useApplication());
     eventually(() -> {
       System.gc();
       return held.stream().allMatch(object -> object.get() == null);

@@ -5,6 +5,7 @@
 #include "fs/client/skarel/cc/client.h"
 #include "fs/client/skarel/cc/listener/message_row.h"
 #include "fs/client/skarel/cc/topic_feed.h"
+#include "fs/client/skarel/cc/topic_rows.h"
 #include "fs/common/errors.h"
 #include "fs/common/skarel/key_format.h"
 #include "fs/common/trace/trace.h"
@@ -31,52 +32,6 @@ class Patience {
 
 bool HasPartition(const SkarelTopicMetaEntry& entry, int id) {
   return id >= 0 && id < entry.feedids_size();
-}
-
-struct Message {
-  int64_t offset;
-  int64_t time;
-};
-
-// The server skips the rows that are too old.
-int FindFirstAtOrAfter(Inode& table, const SkarelTopicFeed& feed, int uniq, int64_t time,
-                       std::optional<Message>* found) {
-  const std::string topic(feed.topicName());
-  RowConstraint constraint;
-  constraint.set_mintimestamp(time);
-  Scanner scanner;
-  if (int err = scanner.Init(
-          table, SkarelKeyFormat::EncodeMsgKey(topic, feed.topicFeedID(), uniq, 0, false),
-          SkarelKeyFormat::EncodeMsgKey(topic, feed.topicFeedID(), uniq), constraint,
-          {.maxRows = 1})) {
-    KTRACE(StreamsClient, Err, "offsetsfortimes: scanner init returned error %d for topic %s", err,
-           topic.c_str());
-    return err;
-  }
-  while (true) {
-    ScannedRow row;
-    int count;
-    if (int err = scanner.Next(1, &row, &count)) {
-      KTRACE(StreamsClient, Err, "offsetsfortimes: scanner returned error %d for topic %s", err,
-             topic.c_str());
-      return err;
-    }
-    if (count == 0) return 0;
-    Arena arena;
-    if (int err = DecodeMessageRow(&table, &arena, &row)) return err;
-    if (row.timestamp < time) {
-      KTRACE(StreamsClient, Err,
-             "offsetsfortimes: row timestamp %ld input timestamp %ld Server should be upgraded",
-             row.timestamp, time);
-      return ENOSYS;
-    }
-    for (int i = 0; i < row.numMsgs; ++i) {
-      if (row.msgTimestamps[i] < time) continue;
-      if (row.msgTimestamps[i] == INT64_MAX) break;
-      *found = {row.seq + i + row.msgOffsetDeltas[i], row.msgTimestamps[i]};
-      return 0;
-    }
-  }
 }
 
 // By topic: the places of its partitions in the caller's arrays.
@@ -122,6 +77,52 @@ int AskForEnds(const StreamUse& stream, std::span<const SkarelTopicFeed* const> 
 
 }  // namespace
 
+// The server skips the rows that are too old.
+int FindFirstAtOrAfter(Inode& table, const SkarelTopicFeed& feed, int uniq, int64_t time,
+                       std::optional<StoredMessage>* found) {
+  const std::string topic(feed.topicName());
+  RowConstraint constraint;
+  constraint.set_mintimestamp(time);
+  Scanner scanner;
+  if (int err = scanner.Init(
+          table, SkarelKeyFormat::EncodeMsgKey(topic, feed.topicFeedID(), uniq, 0, false),
+          SkarelKeyFormat::EncodeMsgKey(topic, feed.topicFeedID(), uniq), constraint,
+          {.maxRows = 1})) {
+    KTRACE(StreamsClient, Err, "offsetsfortimes: scanner init returned error %d for topic %s", err,
+           topic.c_str());
+    return err;
+  }
+  while (true) {
+    ScannedRow row;
+    int count;
+    if (int err = scanner.Next(1, &row, &count)) {
+      KTRACE(StreamsClient, Err, "offsetsfortimes: scanner returned error %d for topic %s", err,
+             topic.c_str());
+      return err;
+    }
+    if (count == 0) return 0;
+    Arena arena;
+    if (int err = DecodeMessageRow(&table, &arena, &row)) {
+      int64_t first = 0;
+      SkarelKeyFormat::DecodeMsgKey(row.key(), nullptr, nullptr, nullptr, nullptr, &first);
+      *found = {first, time};
+      return err;
+    }
+    if (row.timestamp < time) {
+      KTRACE(StreamsClient, Err,
+             "offsetsfortimes: row timestamp %ld input timestamp %ld Server should be upgraded",
+             row.timestamp, time);
+      return ENOSYS;
+    }
+    for (int i = 0; i < row.numMsgs; ++i) {
+      if (row.msgTimestamps[i] < time) continue;
+      if (row.msgTimestamps[i] == INT64_MAX) break;
+      *found = {row.seq + i + row.msgOffsetDeltas[i], row.msgTimestamps[i]};
+      return 0;
+    }
+  }
+}
+
 struct SkarelClient::FeedOffset {
   const SkarelTopicFeed* feed;
   int64_t time;
@@ -142,7 +143,7 @@ bool SkarelClient::OffsetForTime(FeedOffset* asked) {
     return err == ENOTCONN;
   }
   SkarelTopicMetaEntry entry;
-  std::optional<Message> found;
+  std::optional<StoredMessage> found;
   err = LookupTopicMetaEntry(stream, feed.topicName(), &entry);
   if (err == ENOENT) {
     KTRACE(StreamsClient, Err, "offsetsfortimes: missing entry for topic %s in stream %s",
@@ -166,7 +167,7 @@ bool SkarelClient::OffsetForTime(FeedOffset* asked) {
 
   if (!found) {
     const std::optional<int64_t> last = LastSeqNumIfConsumed(feed);
-    found = last ? Message{*last + 1, INT64_MAX} : Message{-1, kSkarelNoTimestamp};
+    found = last ? StoredMessage{*last + 1, INT64_MAX} : StoredMessage{-1, kSkarelNoTimestamp};
   }
   *asked->outOffset = found->offset;
   if (asked->outTime) *asked->outTime = found->time;

@@ -60,6 +60,9 @@ class StreamTest : public testing::Test {
  protected:
   explicit StreamTest(standin::StandInCluster::Options options = {}) : cluster(std::move(options)) {
     UnreachableDivas::directory = home.path().c_str();
+    cluster.tables().Configure([&time = clock](standin::TableSettings& settings) {
+      settings.clock = [&time] { return time.NowMillis(); };
+    });
   }
 
   // Stays to the end of the process: the jobs of a closed consumer end by themselves.

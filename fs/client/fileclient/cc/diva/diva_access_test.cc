@@ -517,6 +517,22 @@ TEST_F(DivaAccessTest, AsksUnreachableDivasLast) {
   EXPECT_EQ(clock_.TakeSleeps(), std::vector<int64_t>());
 }
 
+// It only tells the order.
+TEST_F(DivaAccessTest, TheFileOfUnreachableDivasAddsNoAddress) {
+  constexpr uint32_t kStranger = 0x7f010001;
+  StandInCluster cluster({.divas = 3});
+  const auto port = static_cast<uint16_t>(cluster.diva(0).port());
+  const std::string name = cluster.options().name;
+  DivaIpPortInfo unreachable;
+  unreachable.AddDiva(std::vector{Ip(kStranger), Ip(kLoopback)}, port);
+  ASSERT_EQ(UnreachableDivas(isHostStatsLocal_).Write(name, unreachable), 0);
+  EXPECT_EQ(Ports(*Open(cluster)).back(), port);
+  const auto bindingTo = [&](const IpAddr& ip) {
+    return RpcBinding::GetBindingTo({&ip, 1}, port, name, 0x2b);
+  };
+  EXPECT_NE(bindingTo(Ip(kStranger)), bindingTo(Ip(kLoopback)));
+}
+
 TEST_F(DivaAccessTest, DescribesItsDivas) {
   StandInCluster cluster({.divas = 3});
   const auto access = Open(cluster);

@@ -102,6 +102,12 @@ std::span<const IpAddr> AllAddresses(const DivaIpPortInfo& info) {
   return {info.divaIps, info.divaIpsIdx[last] + info.numIpsPerDiva[last]};
 }
 
+bool ShareAddress(std::span<const IpAddr> a, std::span<const IpAddr> b) {
+  return std::ranges::any_of(a, [&](const IpAddr& x) {
+    return std::ranges::any_of(b, [&](const IpAddr& y) { return x.Equals(y); });
+  });
+}
+
 // Whether the one tells other processes as much as the other. Ports and the order don't matter.
 bool SameDivas(const DivaIpPortInfo& a, const DivaIpPortInfo& b) {
   const auto ofA = AllAddresses(a);
@@ -135,10 +141,10 @@ RpcBinding* DivaAccess::BindingTo(std::span<const IpAddr> ips, uint16_t port) co
 void DivaAccess::InitDivaBindings(const DivaIpPortInfo& info) {
   DivaIpPortInfo unreachable;
   UnreachableDivas(client_.isHostStatsLocal).Read(client_.clusterName, &unreachable);
-  const auto bindingTo = [this](const DivaIpPortInfo& divas, int i, int port) {
-    const std::span ips(divas.divaIpsIdx[i], divas.numIpsPerDiva[i]);
-    return BindingTo(ips, divas.divaPort[i] + port);
+  const auto addresses = [](const DivaIpPortInfo& divas, int i) {
+    return std::span(divas.divaIpsIdx[i], divas.numIpsPerDiva[i]);
   };
+  std::vector<RpcBinding*> last;  // at the ports that the file names
 
   const int numDivas = std::min(info.numDivas, info.kMaxDivas);
   // All DIVAs have room, if not all their ports.
@@ -148,7 +154,16 @@ void DivaAccess::InitDivaBindings(const DivaIpPortInfo& info) {
     if (info.numIpsPerDiva[i] <= 0) continue;
     std::vector<RpcBinding*> bindings;
     for (int port = 0; port < numPorts; ++port) {
-      if (RpcBinding* binding = bindingTo(info, i, port)) bindings.push_back(binding);
+      RpcBinding* binding = BindingTo(addresses(info, i), info.divaPort[i] + port);
+      if (!binding) continue;
+      bindings.push_back(binding);
+      // The file only tells the order: it adds no address.
+      for (int j = 0; j < unreachable.numDivas; ++j) {
+        if (unreachable.divaPort[j] == info.divaPort[i] + port &&
+            ShareAddress(addresses(info, i), addresses(unreachable, j))) {
+          last.push_back(binding);
+        }
+      }
     }
     table_.AddDiva(bindings);
   }
@@ -157,8 +172,6 @@ void DivaAccess::InitDivaBindings(const DivaIpPortInfo& info) {
   // With as many addresses as there are entries, no DIVA is better than the others.
   const size_t numIps = AllAddresses(unreachable).size();
   if (numIps == 0 || numIps == table_.entries().size()) return;
-  std::vector<RpcBinding*> last;
-  for (int i = 0; i < unreachable.numDivas; ++i) last.push_back(bindingTo(unreachable, i, 0));
   table_.PutLast(last);
   diva_flag = true;
 }

@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "fs/common/cluster/diva_ip_port_info.h"
+#include "fs/common/cluster/install_paths.h"
 #include "fs/common/files.h"
 #include "fs/common/trace/trace.h"
 #include "fs/common/unique_fd.h"
@@ -31,11 +32,20 @@ struct unreachableDivaInfo {
 };
 static_assert(sizeof(unreachableDiva) == 3472 && sizeof(unreachableDivaInfo) == 27784);
 
+// Whoever may replace this library may have written it, too: the service of the host that does runs
+// as the owner of the installation.
+bool IsTrusted(uid_t owner, bool isShared) {
+  struct stat installation;
+  return owner == 0 || owner == geteuid() ||
+         (isShared && stat(kivo_install_dir().c_str(), &installation) == 0 &&
+          owner == installation.st_uid);
+}
+
 bool Load(const std::string& path, bool isShared, unreachableDivaInfo* image) {
   const UniqueFd fd(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
   if (!fd || fstat(fd.get(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
-  if (!isShared && status.st_uid != geteuid() && status.st_uid != 0) return false;
+  if (!IsTrusted(status.st_uid, isShared)) return false;
   return read(fd.get(), static_cast<void*>(image), sizeof *image) == sizeof *image &&
          image->numClusters <= image->kClusters && image->lastUsedClusterIdx >= 0 &&
          image->lastUsedClusterIdx < static_cast<int>(image->kClusters);

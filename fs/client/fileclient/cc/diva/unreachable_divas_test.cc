@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "fs/common/cluster/diva_ip_port_info.h"
+#include "fs/common/cluster/install_paths.h"
 #include "fs/common/files.h"
 #include "testing/temp_home.h"
 
@@ -149,6 +150,17 @@ TEST_F(UnreachableDivasTest, AFileOfSomebodyElseDoesNoHarm) {
     ASSERT_EQ(chown(Divas().path().c_str(), 12345, 12345), 0);
     EXPECT_EQ(NumDivas("c1"), 0);
     ASSERT_EQ(chown(Divas().path().c_str(), 0, 0), 0);
+
+    // That of the host may be of the installation's owner, too.
+    const UnreachableDivas shared(true);
+    ASSERT_EQ(shared.Write("c1", info), 0);
+    ASSERT_EQ(chown(shared.path().c_str(), 12345, 12345), 0);
+    DivaIpPortInfo read;
+    shared.Read("c1", &read);
+    EXPECT_EQ(read.numDivas, 0);
+    ASSERT_EQ(chown(kivo_install_dir().c_str(), 12345, 12345), 0);
+    shared.Read("c1", &read);
+    EXPECT_EQ(read.numDivas, 1);
   }
   const std::string moved = Divas().path() + ".moved";
   std::filesystem::rename(Divas().path(), moved);

@@ -168,7 +168,8 @@ Task<int> Scanner::Fetch(Op& op, const ScanHooks* hooks, int32_t* memory) {
   co_return 0;
 }
 
-void Scanner::FetchInBackground() {
+// It retries what a fetch of the reader himself would.
+void Scanner::FetchInBackground(bool asIfWaiting) {
   static thread_local Scanner* toWake = nullptr;
   const auto ended = [](void* arg, int err) {
     auto* scanner = static_cast<Scanner*>(arg);
@@ -183,13 +184,13 @@ void Scanner::FetchInBackground() {
     // so the scanner is still there; one that has ended has woken him.
     lock.unlock();
     toWake = scanner;
-    scanner->FetchInBackground();
+    scanner->FetchInBackground(scanner->fetchOp_->hasBlockingRules());
     if (!std::exchange(toWake, nullptr)) return;
     lock.lock();
     scanner->fetchEnded_.NotifyAll();
   };
   Op& op = Ready(fetchOp_);
-  op.Start(home_, Fetch(op, nullptr, nullptr), ended, this);
+  op.Start(home_, Fetch(op, nullptr, nullptr), ended, this, {.asIfWaiting = asIfWaiting});
 }
 
 Scanner::Added Scanner::FetchData(const ScanHooks& hooks) {

@@ -112,7 +112,7 @@ Task<int> Scanner::ReadRows(Op& op, Wanted wanted) {
                               !(wanted.isAsync && ClientSettings().scanDisableBackgroundFetch);
     fetchScheduled_ |= fetchesAhead;
     lock.unlock();
-    if (fetchesAhead) FetchInBackground();
+    if (fetchesAhead) FetchInBackground(op.hasBlockingRules());
     PopulateCurrentBuffer();
   } while (!ProcessRows(wanted));
   co_return 0;

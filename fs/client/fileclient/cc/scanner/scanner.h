@@ -156,7 +156,7 @@ class Scanner {
   std::unique_ptr<BufferInfo> NewBuffer();
   Task<int> FindTablet(Op& op, TabletRef* tablet);
   Task<int> Fetch(Op& op, const ScanHooks* hooks, int32_t* memory);
-  void FetchInBackground();
+  void FetchInBackground(bool asIfWaiting);
   int32_t AddToFetcherBufferList(std::unique_ptr<BufferInfo> buffer, const ScanHooks* hooks);
 
   // Constant while it is open.

@@ -149,6 +149,11 @@ TEST_F(ChangeRowTest, TheTimesOfFieldsTellWhatWasDone) {
 }
 
 TEST_F(ChangeRowTest, EveryKindOfValueHasItsTextInAnyLocale) {
+  const auto OfScale = [](int scale) {
+    Field number = Text("\xfb\x2e", kDecimal);  // -1234
+    number.scale = scale;
+    return number;
+  };
   const kivo::testing::CommaLocale locale;
   const std::pair<Field, std::string> cases[] = {
       {Number(kNull, 0), "null"},
@@ -164,7 +169,13 @@ TEST_F(ChangeRowTest, EveryKindOfValueHasItsTextInAnyLocale) {
       {Real(kDouble, 1.0 / 3), "0.333333333333333"},
       {Real(kDouble, 1e21), "1e+21"},
       {Real(kDouble, -INFINITY), R"("-Infinity")"},
-      {Text("\x04\xd2", kDecimal), R"({"$decimal":"0x4d2"})"},
+      {OfScale(0), R"({"$decimal":"-1234"})"},
+      {OfScale(2), R"({"$decimal":"-12.34"})"},
+      {OfScale(6), R"({"$decimal":"-0.001234"})"},
+      {OfScale(10), R"({"$decimal":"-1.234E-7"})"},
+      {OfScale(-3), R"({"$decimal":"-1.234E+6"})"},
+      {Text("\x0d\xe0\xb6\xb3\xa7\x64\0\0\x07"s, kDecimal),
+       R"({"$decimal":"256000000000000000007"})"},
       {Number(kDate, 18690), R"({"$dateDay":"2021-03-04"})"},
       {Number(kDate, -1), R"({"$dateDay":"1969-12-31"})"},
       {Number(kTime, 45296789), R"({"$time":"12:34:56.789"})"},

@@ -148,10 +148,14 @@ void CDCJsonTableRecord::appendJsonValue(const DocValue& value) {
       beginTagged(Format::TAG_FLOAT);
       appendReal(held.v_float, 6, out_);
       break;
-    case FIELD_TYPE_DECIMAL:
+    case FIELD_TYPE_DECIMAL: {
+      constexpr uint32_t kLongestDecimal = 64 << 10;  // bytes; some 150,000 digits
+      recHasErr_ |= held.v_decimal->len > kLongestDecimal;
+      if (recHasErr_) return;
       beginTagged(Format::TAG_DECIMAL);
-      appendQuotedStr(Decimal(held.v_decimal).AsCStr(), out_);
+      appendQuotedStr(Decimal(held.v_decimal).Text(), out_);
       break;
+    }
     case FIELD_TYPE_DATE: {
       constexpr int64_t kMostDays = INT64_MAX / kSecondsInDay;  // far beyond the calendar
       appendTime(Format::TAG_DATE, std::clamp(held.v_date, -kMostDays, kMostDays) * kSecondsInDay,

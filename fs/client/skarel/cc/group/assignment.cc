@@ -1,6 +1,6 @@
-// What a member's work items do: ask for topics, take the partitions that he is dealt, and say so.
-// A partition is given away by an acknowledgement or an unsubscription, so both come after its
-// revocation and after all commits for it.
+// A member asks for topics, takes the partitions that he is dealt, and says so. A partition is
+// given away by an acknowledgement or an unsubscription, so both come after its revocation and
+// after all commits for it.
 
 #include <unistd.h>
 
@@ -12,20 +12,24 @@
 
 namespace kivo::fs {
 
-void GroupMember::DoWork(SubscrWorkQueue& queue, const SubscrWorkItem& item) {
-  if (item.type == UNSUBSCRIBE_TOPICS) return ProcessUnsubscription(queue, item);
-  if (item.type != PROCESS_UPDATE && !listener_.closing()) ProcessSubscriptionRequest(queue, item);
-  if (!listener_.closing()) ProcessUpdateWorkItems(queue);
-}
-
 // Numbers only compare within one topic.
-void GroupMember::OfferUpdate(SubscrWorkQueue::Announced* topic, const TopicSubscription& update) {
+void GroupMember::OfferUpdate(SubscrWorkQueue* queue, SubscrWorkQueue::Announced* topic,
+                              TopicSubscription update) {
   std::optional<TopicSubscription>& pending = topic->update;
   const bool isOfSameTopic = pending && pending->error() == 0 && update.error() == 0 &&
                              pending->topicuniq() == update.topicuniq();
-  const bool isNewTopic = update.newtopic() || (isOfSameTopic && pending->newtopic());
-  if (!isOfSameTopic || pending->assignseqnum() < update.assignseqnum()) pending = update;
-  pending->set_newtopic(isNewTopic);
+  update.set_newtopic(update.newtopic() || (isOfSameTopic && pending->newtopic()));
+  // A server may repeat every second what is in force.
+  if (!pending && update.SerializeAsString() == topic->applied) {
+    topic->toAcknowledge = update.assignseqnum();
+    return;
+  }
+  if (isOfSameTopic && pending->assignseqnum() >= update.assignseqnum()) {
+    pending->set_newtopic(update.newtopic());
+  } else {
+    pending = std::move(update);
+  }
+  queue->hasUpdates = true;
 }
 
 int GroupMember::Ask(SubscrWorkQueue& queue, const SubscrWorkItem& item,
@@ -66,15 +70,18 @@ void GroupMember::ProcessSubscriptionRequest(SubscrWorkQueue& queue, const Subsc
     TopicSubscription gone;
     gone.set_error(err);
     for (auto& [name, topic] : queue.announced) {
-      if (MeansNoTopic(err)) OfferUpdate(&topic, gone);
+      if (MeansNoTopic(err)) OfferUpdate(&queue, &topic, gone);
     }
     return;
   }
   if (item.type == FULL_DISCOVERY) queue.failedDiscoveries = queue.beatsUntilDiscovery = 0;
-  for (const TopicRef& topic : item.topics) queue.announced[topic->topicName].topic = topic;
+  for (const TopicRef& topic : item.topics) {
+    SubscrWorkQueue::Announced& known = queue.announced[topic->topicName];
+    if (known.topic != topic) known = {topic};
+  }
   for (const TopicSubscription& update : reply.subscriptions()) {
     if (const auto named = queue.announced.find(update.topic()); named != queue.announced.end()) {
-      OfferUpdate(&named->second, update);
+      OfferUpdate(&queue, &named->second, update);
     } else {
       KTRACE(StreamsListener, Err, "Server sent an unknown topic %s",
              PrintableName(update.topic()).c_str());
@@ -84,7 +91,6 @@ void GroupMember::ProcessSubscriptionRequest(SubscrWorkQueue& queue, const Subsc
 
 // Whatever the answer: a server that has not heard it misses the heartbeats, or gets a discovery.
 void GroupMember::ProcessUnsubscription(SubscrWorkQueue& queue, const SubscrWorkItem& item) {
-  for (const TopicRef& topic : item.topics) listener_.subscriptions().FinishLeaving(topic);
   listener_.committer().WaitForAccepted();
   Lock lock(mutex_);
   if (!queue.hasAsked) return;
@@ -97,18 +103,31 @@ void GroupMember::ProcessUnsubscription(SubscrWorkQueue& queue, const SubscrWork
   if (err != 0) AddDiscovery(queue);
 }
 
-// Only work items add and remove announced topics, so the walk survives the gaps in the lock.
-void GroupMember::ProcessUpdateWorkItems(SubscrWorkQueue& queue) {
-  SubscriptionUpdateAck ack;
-  Lock lock(mutex_);
+void GroupMember::ApplyUpdates(Lock& lock, SubscrWorkQueue& queue) {
+  std::vector<TopicUpdate> updates;
+  queue.hasUpdates = false;
   for (auto& [name, topic] : queue.announced) {
-    if (const auto update = std::exchange(topic.update, std::nullopt)) {
-      const StreamRef stream = queue.server.stream;
-      lock.unlock();
-      const auto inForce = listener_.subscriptions().ApplyUpdate(*topic.topic, stream, *update);
-      lock.lock();
-      topic.toAcknowledge = inForce;
+    if (topic.update) updates.push_back({topic.topic, *std::exchange(topic.update, std::nullopt)});
+  }
+  const StreamRef stream = queue.server.stream;
+  lock.unlock();
+  const bool hasRevoked = listener_.subscriptions().ApplyUpdates(stream, updates);
+  lock.lock();
+  queue.hasRevoked |= hasRevoked;
+  queue.isAckDue = true;
+  for (const TopicUpdate& update : updates) {
+    const auto named = queue.announced.find(update.topic->topicName);
+    if (named != queue.announced.end() && named->second.topic == update.topic) {
+      named->second.toAcknowledge = update.inForce;
+      named->second.applied =
+          update.inForce == update.said.assignseqnum() ? update.said.SerializeAsString() : "";
     }
+  }
+}
+
+void GroupMember::Acknowledge(Lock& lock, SubscrWorkQueue& queue) {
+  SubscriptionUpdateAck ack;
+  for (const auto& [name, topic] : queue.announced) {
     if (!topic.toAcknowledge) continue;
     TopicSubscription& acknowledged = *ack.add_topicacks();
     acknowledged.set_topic(name);
@@ -116,14 +135,20 @@ void GroupMember::ProcessUpdateWorkItems(SubscrWorkQueue& queue) {
   }
   ack.set_listenerid(listenerId_);
   ack.set_listenergrpid(listener_.config().groupId());
-  lock.unlock();
   if (ack.topicacks().empty() || listener_.closing()) return;
-
-  listener_.committer().WaitForAccepted();
-  // After a failure the next heartbeat has it sent again.
-  if (listener_.SkarelSubscriptionAck(queue.server.streamName, &ack) != 0) return;
+  // A server may repeat an assignment every second. Then there is nothing to wait for.
+  const bool hasRevoked = std::exchange(queue.hasRevoked, false);
+  lock.unlock();
+  if (hasRevoked) listener_.committer().WaitForAccepted();
+  const int err = listener_.SkarelSubscriptionAck(queue.server.streamName, &ack);
   lock.lock();
-  for (auto& [name, topic] : queue.announced) topic.toAcknowledge.reset();
+  if (err != 0) return;  // the next heartbeat has it sent again
+  for (const TopicSubscription& sent : ack.topicacks()) {
+    const auto named = queue.announced.find(sent.topic());
+    if (named == queue.announced.end()) continue;
+    std::optional<int64_t>& due = named->second.toAcknowledge;
+    if (due == sent.assignseqnum()) due.reset();
+  }
 }
 
 }  // namespace kivo::fs

@@ -17,9 +17,9 @@ enum SubscriptionWorkItemType : uint32_t {
   SUBSCRIBE_TOPICS,
   UNSUBSCRIBE_TOPICS,
   FULL_DISCOVERY,  // names all of a stream's topics, in the place of what the server knows
-  PROCESS_UPDATE,  // applies what heartbeats have brought
 };
 
+// A request to the stream's server.
 struct SubscrWorkItem {
   SubscriptionWorkItemType type;
   std::vector<TopicRef> topics;
@@ -42,12 +42,19 @@ struct SubscrWorkQueue {
   struct Announced {
     TopicRef topic;
     std::optional<TopicSubscription> update = {};  // yet to be applied
+    std::string applied = {};                      // the last one, as bytes
     std::optional<int64_t> toAcknowledge = {};
   };
 
   MetaServer server;
   std::deque<SubscrWorkItem> items = {};
-  bool workInProgress = false;
+  bool isAckDue = false;
+  bool isAsking = false;  // a job works off these two
+
+  bool hasUpdates = false;
+  bool isApplying = false;  // a poll or the write queue
+  bool hasRevoked = false;  // since the last acknowledgement
+
   bool hasAsked = false;
   std::map<std::string, TopicRef> wanted = {};  // once all items have run
   std::map<std::string, Announced> announced = {};
@@ -62,14 +69,15 @@ class GroupMember {
   // A GUID, or the member id of the last join.
   std::string listenerId() const;
 
-  // ==== Work items (work_queue.cc). With asynchronous callbacks the write queue runs them.
+  // ==== work_queue.cc. A job for each stream asks its server. What the answers change is applied,
+  // with the user's callbacks, by polls, or by the write queue if callbacks are asynchronous.
 
   void EnqueueSubscriptionWorkItem(SubscriptionWorkItemType type, const std::string& streamName,
                                    std::vector<TopicRef> topics);
   bool HasWorkForPoll() const { return hasWorkForPoll_.load(std::memory_order_relaxed); }
   // False when there is none.
   bool RunWorkItem();
-  // Whether the write queue has yet to ask a server.
+  // Whether a server has yet to answer a request, or the answer to be applied.
   bool IsSubscribing() const;
   // Unsubscribes from all in the background, and waits for that.
   void Leave(Deadline deadline);
@@ -95,18 +103,20 @@ class GroupMember {
   void AddWorkItem(SubscrWorkQueue& queue, SubscrWorkItem item);
   void AddDiscovery(SubscrWorkQueue& queue);
   void Schedule();
-  void RunFirst(Lock& lock, SubscrWorkQueue& queue);
+  void AskServer(Lock& lock, SubscrWorkQueue& queue);
+  void Changed(Lock& lock);
   void WakePolls();  // without it
 
-  // ---- assignment.cc. The first has the lock.
+  // ---- assignment.cc. Those with a lock begin and end with it.
 
-  static void OfferUpdate(SubscrWorkQueue::Announced* topic, const TopicSubscription& update);
-  void DoWork(SubscrWorkQueue& queue, const SubscrWorkItem& item);
+  static void OfferUpdate(SubscrWorkQueue* queue, SubscrWorkQueue::Announced* topic,
+                          TopicSubscription update);
   [[nodiscard]] int Ask(SubscrWorkQueue& queue, const SubscrWorkItem& item,
                         SubscriptionResponse* reply);
   void ProcessSubscriptionRequest(SubscrWorkQueue& queue, const SubscrWorkItem& item);
   void ProcessUnsubscription(SubscrWorkQueue& queue, const SubscrWorkItem& item);
-  void ProcessUpdateWorkItems(SubscrWorkQueue& queue);
+  void ApplyUpdates(Lock& lock, SubscrWorkQueue& queue);
+  void Acknowledge(Lock& lock, SubscrWorkQueue& queue);
 
   // ---- heartbeat.cc
 
@@ -128,8 +138,7 @@ class GroupMember {
   mutable std::mutex mutex_;  // guards what follows; never held over a request or a callback
   std::string listenerId_;
   std::map<std::string, SubscrWorkQueue> queues_;  // by stream; they stay
-  int nSubscrWorkItems_ = 0;                       // waiting or running
-  int numRequests_ = 0;                            // of those, that ask a server
+  int nSubscrWorkItems_ = 0;                       // waiting or under way
   bool isLeaving_ = false;
   std::condition_variable listenerGrpCV_;
   std::map<std::pair<RpcBinding*, HeartbeatType>, Pulse> pulses_;

@@ -43,8 +43,8 @@ TEST_F(Group, SharesATopicAndIsListed) {
   ASSERT_EQ(b->GetConsumerGroupListFromStream("/s", "other", -1, &numGroups, &listed), 0);
   EXPECT_TRUE(listed.empty());
 
-  ASSERT_EQ(a->Unsubscribe(), 0);
-  PollUntilHeHas(*a, 0);
+  ASSERT_EQ(a->Unsubscribe(), 0);  // and nobody polls for it
+  EXPECT_EQ(NumAssigned(*a), 0u);
   PollUntilHeHas(*b, 2);
   b->Close(kLongMs);  // and nobody polls for it
   EXPECT_EQ(NumOwners(), 0u);
@@ -74,6 +74,26 @@ TEST_F(Group, WhatIsSentOnceAPartitionIsListedIsNotBeforeItsLatest) {
   EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(0, 1));
 }
 
+// Polls go on, and a close without anything to commit ends.
+TEST_F(Group, WaitsForNoServerThatIsSilent) {
+  const Consumer consumer = Subscribed();
+  PollUntilHeHas(*consumer, 2);
+  for (const int procedure : {ListenerSubscriptionProc, ListenerSubscrUpdateAckProc}) {
+    cluster.Inject(kStreamServers, procedure, Fault::Deliver({.silent = true}), cluster.kAlways);
+  }
+  const auto start = std::chrono::steady_clock::now();
+  consumer->RefreshTopicSubscriptions();
+  const Consumer other = Subscribed();
+  for (const int id : {0, 1}) Append(id, 1);  // the other may be dealt one of them
+  Read(*consumer, 1);
+  Polled().Poll(*other, 50);
+  EXPECT_EQ(other->Unsubscribe(), 0);
+  consumer->Close(kLongMs);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+  cluster.Heal();
+  for (int i = 0; i < 2; ++i) cluster.server(i).CloseConnections();
+}
+
 TEST_F(Group, AWakeupLosesNoSubscription) {
   const Consumer consumer = Subscribed();
   consumer->Wakeup();
@@ -100,8 +120,13 @@ TEST_F(Group, AnExpelledMemberCannotUndoACommitOfHisSuccessor) {
   Read(*successor, 6);
   streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
   successor->RefreshTopicSubscriptions();  // he may have been expelled too
-  Polled().Poll(*successor);
-  ASSERT_EQ(successor->CommitAll(true), 0);
+  const auto isCommitted = [&](int id) {
+    const auto cursor = streams.Cursor(At(id), "g");
+    return cursor && cursor->offset == 3;
+  };
+  PollUntil(*successor, [&](Polled&) {
+    return successor->CommitAll(true) == 0 && isCommitted(0) && isCommitted(1);
+  });
   cluster.Heal();
 
   PollUntil(*expelled, [&](Polled& polled) { return polled.Poll(*successor), !results.empty(); });

@@ -188,14 +188,13 @@ void GroupMember::SubscriberBeatEnded(const Beat& beat, int err) {
            "Skarelserver sent subscription updates for an unknown stream. Fid %s",
            tablet.Text().c_str());
   }
+  // Also what could not be acknowledged.
   for (const Beat::Covered& stream : beat.streams) {
-    const auto isDue = [](const auto& named) {
-      return named.second.update || named.second.toAcknowledge;
-    };
-    if (!isLeaving_ && std::ranges::any_of(stream.queue->announced, isDue)) {
-      AddWorkItem(*stream.queue, {PROCESS_UPDATE, {}});
+    for (const auto& [name, topic] : stream.queue->announced) {
+      stream.queue->isAckDue |= topic.toAcknowledge.has_value();
     }
   }
+  Schedule();
 }
 
 void GroupMember::TakeUpdates(SubscrWorkQueue& queue, const SubscriptionResponse& reply) {
@@ -205,7 +204,7 @@ void GroupMember::TakeUpdates(SubscrWorkQueue& queue, const SubscriptionResponse
   }
   for (const TopicSubscription& update : reply.subscriptions()) {
     const auto named = queue.announced.find(update.topic());
-    if (named != queue.announced.end()) OfferUpdate(&named->second, update);
+    if (named != queue.announced.end()) OfferUpdate(&queue, &named->second, update);
   }
 }
 

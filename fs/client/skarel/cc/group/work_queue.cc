@@ -1,4 +1,4 @@
-// Who runs a member's work items, and when.
+// Who asks a member's servers, and who applies their answers.
 
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/skarel/cc/group/group_member.h"
@@ -13,8 +13,6 @@ std::vector<TopicRef> WantedOf(const SubscrWorkQueue& queue) {
   for (const auto& [name, topic] : queue.wanted) topics.push_back(topic);
   return topics;
 }
-
-bool CanRun(const SubscrWorkQueue& queue) { return !queue.items.empty() && !queue.workInProgress; }
 
 }  // namespace
 
@@ -51,18 +49,16 @@ void GroupMember::EnqueueSubscriptionWorkItem(SubscriptionWorkItemType type,
   WakePolls();
 }
 
-// What comes again and again does not pile up while nobody polls.
+// Requests that say the same do not pile up while a server is silent.
 void GroupMember::AddWorkItem(SubscrWorkQueue& queue, SubscrWorkItem item) {
-  for (auto waiting = queue.items.rbegin(); waiting != queue.items.rend(); ++waiting) {
-    if (waiting->type == item.type &&
-        (item.type == FULL_DISCOVERY || waiting->topics == item.topics)) {
-      waiting->topics = std::move(item.topics);
+  if (!queue.items.empty()) {
+    SubscrWorkItem& last = queue.items.back();
+    if (last.type == item.type && (item.type == FULL_DISCOVERY || last.topics == item.topics)) {
+      last.topics = std::move(item.topics);
       return;
     }
-    if (waiting->type != PROCESS_UPDATE && item.type != PROCESS_UPDATE) break;
   }
   ++nSubscrWorkItems_;
-  numRequests_ += item.type != PROCESS_UPDATE;
   queue.items.push_back(std::move(item));
   Schedule();
 }
@@ -74,13 +70,24 @@ void GroupMember::AddDiscovery(SubscrWorkQueue& queue) {
 void GroupMember::Schedule() {
   bool isForPoll = false;
   for (auto& [name, queue] : queues_) {
-    if (!CanRun(queue)) continue;
-    isForPoll = !listener_.asyncSubscriptionCallbackEnabled() && !isLeaving_;
-    if (isForPoll) break;
-    queue.workInProgress = true;
+    if (!queue.isAsking && (!queue.items.empty() || queue.isAckDue)) {
+      queue.isAsking = true;
+      listener_.partitions().RunJob({&queue, 1}, [this, its = &queue] {
+        Lock lock(mutex_);
+        AskServer(lock, *its);
+      });
+    }
+    if (!queue.hasUpdates || queue.isApplying || isLeaving_) continue;
+    if (!listener_.asyncSubscriptionCallbackEnabled()) {
+      isForPoll = true;
+      continue;
+    }
+    queue.isApplying = true;
     g_WriteQueue.ScheduleAsyncRequest([this, held = listener_.shared_from_this(), its = &queue] {
       Lock lock(mutex_);
-      RunFirst(lock, *its);
+      ApplyUpdates(lock, *its);
+      its->isApplying = false;
+      Changed(lock);
     });
   }
   hasWorkForPoll_ = isForPoll;
@@ -89,25 +96,42 @@ void GroupMember::Schedule() {
 bool GroupMember::RunWorkItem() {
   Lock lock(mutex_);
   for (auto& [name, queue] : queues_) {
-    if (!CanRun(queue)) continue;
-    queue.workInProgress = true;
+    if (!queue.hasUpdates || queue.isApplying || isLeaving_) continue;
+    queue.isApplying = true;
     Schedule();
-    RunFirst(lock, queue);
+    ApplyUpdates(lock, queue);
+    queue.isApplying = false;
+    Changed(lock);
     return true;
   }
   return false;
 }
 
+void GroupMember::AskServer(Lock& lock, SubscrWorkQueue& queue) {
+  while (!queue.items.empty() || queue.isAckDue) {
+    if (queue.items.empty()) {
+      queue.isAckDue = false;
+      Acknowledge(lock, queue);
+      continue;
+    }
+    const SubscrWorkItem item = std::move(queue.items.front());
+    queue.items.pop_front();
+    lock.unlock();
+    if (item.type == UNSUBSCRIBE_TOPICS) {
+      ProcessUnsubscription(queue, item);
+    } else if (!listener_.closing()) {
+      ProcessSubscriptionRequest(queue, item);
+    }
+    lock.lock();
+    --nSubscrWorkItems_;
+    Changed(lock);
+    lock.lock();
+  }
+  queue.isAsking = false;
+}
+
 // Returns without the lock.
-void GroupMember::RunFirst(Lock& lock, SubscrWorkQueue& queue) {
-  const SubscrWorkItem item = std::move(queue.items.front());
-  queue.items.pop_front();
-  lock.unlock();
-  DoWork(queue, item);
-  lock.lock();
-  queue.workInProgress = false;
-  --nSubscrWorkItems_;
-  numRequests_ -= item.type != PROCESS_UPDATE;
+void GroupMember::Changed(Lock& lock) {
   Schedule();
   listenerGrpCV_.notify_all();
   lock.unlock();
@@ -121,7 +145,9 @@ void GroupMember::WakePolls() {
 
 bool GroupMember::IsSubscribing() const {
   Lock lock(mutex_);
-  return listener_.asyncSubscriptionCallbackEnabled() && numRequests_ > 0;
+  return nSubscrWorkItems_ > 0 || std::ranges::any_of(queues_, [](const auto& named) {
+           return named.second.hasUpdates || named.second.isApplying;
+         });
 }
 
 void GroupMember::Leave(Deadline deadline) {

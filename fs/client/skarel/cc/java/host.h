@@ -48,11 +48,12 @@ auto InNative(JNIEnv* jniEnv, Work work) {
   }
 }
 
-// The table of an object's class. Null, and no exception, for null or when a member is missing.
+// The table of an object's class, which a host may drop together with the object. Null, and no
+// exception, for null or when a member is missing.
 template <class Table>
-const Table* MembersOf(Env& env, jobject object) {
+std::unique_ptr<const Table> MembersOf(Env& env, jobject object) {
   if (env.failed()) return nullptr;
-  const Table* table = Table::GetInfo(env, object);
+  std::unique_ptr<const Table> table = Table::Of(env, object);
   if (!table) env.Forgive();
   return table;
 }
@@ -74,7 +75,7 @@ class JavaCallback {
   }
 
  private:
-  const Table* const methods_;
+  const std::unique_ptr<const Table> methods_;
   const jni::Global<jobject> object_;
   const bool isUsable_;
 };

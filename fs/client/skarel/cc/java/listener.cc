@@ -273,7 +273,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniListener_Resume, jobject, jlong 
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniListener_SubscriptionList, jobject, jlong clntPtr,
             jobject result) {
   return OnListener(jniEnv, clntPtr, [&](Env& env, const ListenerImpl& listener) {
-    const auto* methods = MembersOf<NamesMethods>(env, result);
+    const auto methods = MembersOf<NamesMethods>(env, result);
     if (!methods) return Refuse(kBadObject);
     std::vector<std::string> topics;
     if (int err = listener.GetSubscriptionList(&topics)) return err;
@@ -305,6 +305,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniListener_Poll, jobject, jlong cl
     const ListenerResultSet::JniArrays arrays = set.EncodeJniResultSet();
     setListenerNativeData(env, nativeresult, arrays.longData,
                           arrays.longData.empty() ? std::nullopt : std::optional(arrays.byteData));
+    if (env.failed()) listener.TakeBack(set);  // the heap may have no room for them now
     return err;
   };
   return OnListener(jniEnv, clntPtr, poll, "Listener passed is invalid");
@@ -388,7 +389,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniListener_QueryCursor, jobject, j
   return OnListener(jniEnv, clntPtr, [&](Env& env, ListenerImpl& listener) {
     const FeedName feed = AskedFeed(env, "QueryCursor", streamTopicName, feedId);
     if (!feed) return EINVAL;
-    const auto* methods = MembersOf<CursorMethods>(env, result);
+    const auto methods = MembersOf<CursorMethods>(env, result);
     if (!methods) return Refuse(kBadObject);
     int64_t offset = 0;
     std::string metadata;
@@ -434,7 +435,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniListener_GetTopicsFromStream, jo
             jlong clntPtr, jstring streamName, jobject result) {
   const auto list = [&](Env& env, const ListenerImpl& listener) {
     const Chars name(env, streamName);
-    const auto* methods = MembersOf<NamesMethods>(env, result);
+    const auto methods = MembersOf<NamesMethods>(env, result);
     if (!methods) return Refuse(kBadObject);
     std::vector<ListenerImpl::TopicInfo> topics;
     if (int err = listener.GetTopicsFromStream(name.orNull(), &topics)) return err;

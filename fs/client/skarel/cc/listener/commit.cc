@@ -1,5 +1,8 @@
 #include "fs/client/skarel/cc/listener/commit.h"
 
+#include <ranges>
+#include <unordered_map>
+
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/client/skarel/cc/listener/cursors.h"
@@ -81,7 +84,7 @@ int Committer::Run(Lock& lock, const CommitRef& commit, bool sync, Callback call
   Accept(commit);
   if (commit->isAsync) {
     ++callbacksDue_;
-    ScheduleFirst();
+    ScheduleStoring();
     lock.unlock();
     return 0;
   }
@@ -109,51 +112,65 @@ void Committer::Apply(const Commit& commit, const Row& row) {
 // Who waits stores those before him, for all threads of the write queue may be waiting too.
 void Committer::HelpUntilDone(Lock& lock, const Commit& commit) {
   while (!commit.isDone) {
-    if (isStoring_) {
+    if (storing_.empty()) {
+      StoreAccepted(lock);
+    } else {
       commitCV_.wait(lock);
-    } else if (const CommitRef stored = StoreFirst(lock); stored->isAsync) {
-      g_WriteQueue.ScheduleAsyncRequest(
-          [this, held = listener_.shared_from_this(), stored] { Complete(*stored); });
     }
   }
 }
 
 void Committer::WaitForAccepted() {
-  CommitRef last;
   Lock lock = MainLock();
-  if (accepted_.empty()) return;
-  last = accepted_.back();
-  HelpUntilDone(lock, *last);
+  const auto& last = accepted_.empty() ? storing_ : accepted_;
+  if (last.empty()) return;
+  const CommitRef commit = last.back();
+  HelpUntilDone(lock, *commit);
 }
 
-void Committer::ScheduleFirst() {
-  if (isStoring_ || accepted_.empty()) return;
+void Committer::ScheduleStoring() {
+  if (!storing_.empty() || accepted_.empty()) return;
   g_WriteQueue.ScheduleAsyncRequest([this, held = listener_.shared_from_this()] {
     Lock lock = MainLock();
-    if (isStoring_ || accepted_.empty()) return;
-    const CommitRef stored = StoreFirst(lock);
-    lock.unlock();
-    if (stored->isAsync) Complete(*stored);
+    if (storing_.empty() && !accepted_.empty()) StoreAccepted(lock);
   });
 }
 
-Committer::CommitRef Committer::StoreFirst(Lock& lock) {
-  const CommitRef commit = accepted_.front();
-  isStoring_ = true;
-  for (const Row& row : commit->rows) {
-    lock.unlock();
-    const int err = StoreRow(*commit, row);
-    lock.lock();
-    if (err == 0) Apply(*commit, row);
-    if (commit->err == 0) commit->err = err;
-    --row.feed->commitsOnTheirWay;
+// Ends with the lock. Nobody else touches `storing_` meanwhile.
+void Committer::StoreAccepted(Lock& lock) {
+  storing_.swap(accepted_);
+  lock.unlock();
+  std::unordered_map<const FeedBuffer*, int> results;
+  std::vector<std::pair<const Commit*, const Row*>> last;
+  for (const CommitRef& commit : std::views::reverse(storing_)) {
+    for (const Row& row : std::views::reverse(commit->rows)) {
+      if (results.try_emplace(row.feed.get()).second) last.emplace_back(commit.get(), &row);
+    }
   }
-  commit->isDone = true;
-  isStoring_ = false;
-  accepted_.pop_front();
+  for (const auto& [commit, row] : std::views::reverse(last)) {
+    const int err = results[row->feed.get()] = StoreRow(*commit, *row);
+    lock.lock();
+    if (err == 0) Apply(*commit, *row);
+    lock.unlock();
+  }
+  for (const CommitRef& commit : storing_) {
+    for (const Row& row : commit->rows) {
+      if (commit->err == 0) commit->err = results[row.feed.get()];
+    }
+  }
+
+  lock.lock();
+  for (const CommitRef& commit : storing_) {
+    for (const Row& row : commit->rows) --row.feed->commitsOnTheirWay;
+    commit->isDone = true;
+    if (commit->isAsync && !commit->callback) --callbacksDue_;
+    if (!commit->isAsync || !commit->callback) continue;
+    g_WriteQueue.ScheduleAsyncRequest(
+        [this, held = listener_.shared_from_this(), commit] { Complete(*commit); });
+  }
+  storing_.clear();
   commitCV_.notify_all();
-  ScheduleFirst();
-  return commit;
+  ScheduleStoring();
 }
 
 int Committer::StoreRow(const Commit& commit, const Row& row) const {
@@ -194,36 +211,51 @@ void Committer::Complete(Commit& commit) {
   commitCV_.notify_all();
 }
 
+void Committer::StoreElsewhere() {
+  (void)StartThread("ListenerClose",
+                    [this, held = listener_.shared_from_this()] { WaitForAccepted(); });
+}
+
 // What a callback works on may be freed once Close has returned. None waits for itself.
 void Committer::WaitForCallbacks(Deadline deadline) {
   const bool mayBeInCallback = WriteQueue::IsOnFlusher();
-  if (mayBeInCallback) {  // all threads of the write queue may be waiting here
-    (void)StartThread("ListenerClose",
-                      [this, held = listener_.shared_from_this()] { WaitForAccepted(); });
-  }
+  if (mayBeInCallback) StoreElsewhere();
   Lock lock = MainLock();
   commitCV_.wait_until(lock, deadline, [&] {
-    return accepted_.empty() && (callbacksDue_ == 0 || mayBeInCallback) &&
+    return accepted_.empty() && storing_.empty() && (callbacksDue_ == 0 || mayBeInCallback) &&
            (autoCommitting_ == std::thread::id() || autoCommitting_ == std::this_thread::get_id());
   });
 }
 
-// The caller stores nothing himself, for he may not be able to wait for a server.
+// The caller stores nothing himself, for he may not be able to wait for a server. A program may end
+// right after its Close, so the final commit has some time of its own.
 void Committer::Finish(Deadline deadline) {
+  constexpr std::chrono::seconds kForFinalCommit(5);
   Lock lock = MainLock();
   const Callback callback = std::move(autoCommitCb_);
   CommitRef final;
   if (listener_.config().autoCommitEnabled()) {
     final = ChooseAll();
-    Accept(final);
-    ScheduleFirst();
+    final->isDone = final->rows.empty();
+    if (!final->isDone) Accept(final);
+    ScheduleStoring();
+  }
+  lock.unlock();
+  if (!final) return WaitForCallbacks(deadline);
+
+  if (WriteQueue::IsOnFlusher()) StoreElsewhere();
+  lock.lock();
+  commitCV_.wait_until(lock, std::max(deadline, std::chrono::steady_clock::now() + kForFinalCommit),
+                       [&] { return final->isDone; });
+  const bool isLate = !final->isDone;
+  if (isLate && callback && callback->comesAfterClose()) {
+    final->callback = callback;
+    final->isAsync = true;
+    ++callbacksDue_;
   }
   lock.unlock();
   WaitForCallbacks(deadline);
-  lock.lock();
-  const bool tells = final && final->isDone && callback;
-  lock.unlock();
-  if (tells) callback->OnCommitCompletion(final->entries, final->err);
+  if (!isLate && callback) callback->OnCommitCompletion(final->entries, final->err);
 }
 
 }  // namespace kivo::fs

@@ -1,9 +1,9 @@
 // A consumer's commits. Each is copied when it is accepted, and they are stored in that order: by a
-// thread of the write queue, or by whoever waits for a later one.
+// thread of the write queue, or by whoever waits for a later one. Whoever stores takes all that are
+// accepted by then. Of several for one partition only the last is stored, and answers for all.
 #pragma once
 
 #include <condition_variable>
-#include <deque>
 #include <thread>
 #include <vector>
 
@@ -58,18 +58,20 @@ class Committer {
   [[nodiscard]] int Run(Lock& lock, const CommitRef& commit, bool sync, Callback callback);
   void Accept(const CommitRef& commit);
   void HelpUntilDone(Lock& lock, const Commit& commit);
-  CommitRef StoreFirst(Lock& lock);
+  void StoreAccepted(Lock& lock);
   [[nodiscard]] int StoreRow(const Commit& commit, const Row& row) const;
   static void Apply(const Commit& commit, const Row& row);
-  void ScheduleFirst();
+  void ScheduleStoring();
   void Complete(Commit& commit);
+  // For a thread that may be in a callback, and so among those that others wait for.
+  void StoreElsewhere();
 
   ListenerImpl& listener_;
 
   // Guarded by the consumer's main lock.
   Callback autoCommitCb_;
-  std::deque<CommitRef> accepted_;
-  bool isStoring_ = false;          // the first of them
+  std::vector<CommitRef> accepted_;
+  std::vector<CommitRef> storing_;  // accepted before those; somebody stores them
   int callbacksDue_ = 0;            // of those that nobody waits for
   std::thread::id autoCommitting_;  // until the callback of an automatic commit has returned
   std::condition_variable commitCV_;

@@ -61,6 +61,43 @@ TEST_F(Commit, AreStoredInTheirOrderAlsoAfterClose) {
   EXPECT_EQ(Committed(*Open(), t0), std::pair(int64_t{1}, std::string("at 1")));
 }
 
+// A program may commit after each message, much faster than the server stores.
+TEST_F(Commit, OfThoseThatWaitForOnePartitionTheLastIsStoredForAll) {
+  constexpr int64_t kCommits = 50'000;
+  config.SetGroupId("g");
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(both, ListenerImpl::REPLACE), 0);
+  cluster.Inject(kTableServers, JsonUpdateAndGetProc, Fault::Delay(std::chrono::milliseconds(5)),
+                 cluster.kAlways);
+  std::atomic<int64_t> numAnswers = 0;
+  outcome->then = [&] { ++numAnswers; };
+  for (int64_t offset = 1; offset <= kCommits; ++offset) {
+    ASSERT_EQ(consumer->CommitFeeds({both + offset % 2, 1}, Offsets{offset}, {}, false, outcome),
+              0);
+  }
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_EQ(consumer->CommitFeeds(first, Offsets{7}, {}, true), 0);
+  consumer->Close(kLongMs);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  EXPECT_EQ(numAnswers, kCommits);
+  EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 7);
+  EXPECT_EQ(streams.Cursor(At(1), "g")->offset, kCommits - 1);
+}
+
+TEST_F(Commit, TheFinalOneIsStoredAndToldBeforeACloseWithoutTime) {
+  Append(0, 3);
+  config.SetGroupId("g");
+  config.SetAutoCommitEnabled(true);
+  config.SetAutoCommitIntervalMillis(kLongMs);
+  const Consumer consumer = Open(outcome);
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  Read(*consumer, 3);
+  cluster.Inject(kTableServers, JsonUpdateAndGetProc, Fault::Delay(std::chrono::milliseconds(50)));
+  consumer->Close(0);
+  EXPECT_EQ(outcome->err, 0);
+  EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 3);
+}
+
 TEST_F(Commit, CloseWaitsForTheCallbackOfACommitInARevocation) {
   Append(0, 3);
   config.SetGroupId("g");

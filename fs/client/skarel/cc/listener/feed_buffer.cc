@@ -48,6 +48,13 @@ FeedBuffer::FeedBuffer(FeedName name, StreamRef stream, int topicUniq,
       seqPrefix(SeqPrefixOf(endKey)),
       isSnapshot(stream->kivClient().VerifySnapshotInode(stream->inode())) {}
 
+void FeedBuffer::GoOnFrom(const FeedBuffer& lost) {
+  start = lost.position();
+  committed = lost.committed;
+  commitMetadata = lost.commitMetadata;
+  std::tie(latest, since) = std::tie(lost.latest, lost.since);
+}
+
 std::string FeedBuffer::KeyOf(int64_t offset) const {
   return SkarelKeyFormat::EncodeMsgKey(name->topicName(), name->topicFeedID(), topicUniq, offset,
                                        /*appendByte=*/false);

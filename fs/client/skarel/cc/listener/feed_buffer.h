@@ -39,8 +39,13 @@ class FeedBuffer : public ListNode<ByState>,
   FeedBuffer(FeedName name, StreamRef stream, int topicUniq, std::shared_ptr<ChangelogTag> tag);
 
   bool IsReadable() const { return !paused && !heldForCallback && !leaving; }
+  // The user is not told of it before it has its start.
+  bool AwaitsStart() const { return !isListed && state == State::kNeedsStart; }
   // Of the next message to hand out, or below it.
   std::optional<int64_t> position() const { return lastRead ? *lastRead + 1 : start; }
+
+  // Takes over where a consumer stood who had lost the partition meanwhile.
+  void GoOnFrom(const FeedBuffer& lost);
 
   std::string KeyOf(int64_t offset) const;
   // Low enough for the row that holds the offset.
@@ -58,9 +63,16 @@ class FeedBuffer : public ListNode<ByState>,
 
   // ---- As its topic has it
 
-  bool startsAtZero = false;  // without a commit: its topic is younger than the subscription
-  bool isExplicit = false;    // its commits have no condition
-  int64_t assignSeqNum = 0;   // the last assignment that gave it to this consumer
+  // Where "latest" begins without a commit.
+  enum class Latest {
+    kEnd,    // the end, until the partition is listed
+    kSince,  // what was sent since it was asked for
+    kZero,   // the first message: the partition is younger than the subscription
+  };
+  Latest latest = Latest::kEnd;
+  int64_t since = 0;         // by the wall clock, in milliseconds
+  bool isExplicit = false;   // its commits have no condition
+  int64_t assignSeqNum = 0;  // the last assignment that gave it to this consumer
   bool paused = false;
   bool heldForCallback = false;
   bool isListed = true;  // the user may find it among his partitions

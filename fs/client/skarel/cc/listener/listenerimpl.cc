@@ -106,11 +106,13 @@ void ListenerImpl::Close(int64_t timeoutMs) {
   partitions_->RestartAll();
   committer_->Finish(deadline);
   subscriptions_->Close(deadline);
-  // Inside a callback this thread may be the only one that runs the group's work.
-  const bool mayRunIt = subscriptions_->IsInCallback() || WriteQueue::IsOnFlusher();
-  group_->Leave(mayRunIt ? Deadline() : deadline);
-  topicRefresher_->Close(deadline);
   committer_->WaitForCallbacks(deadline);  // there may be commits from when partitions were revoked
+  // A member who just falls silent is expelled as well, so a silent server is not worth a long
+  // wait.
+  constexpr std::chrono::seconds kLongestFarewell(3);
+  group_->Leave(std::min(deadline, std::chrono::steady_clock::now() + kLongestFarewell));
+  topicRefresher_->Close(deadline);
+  committer_->WaitForCallbacks(deadline);
   closed_ = true;
   partitions_->RemoveAll();
   InvalidateMagic();
@@ -174,6 +176,10 @@ int ListenerImpl::Poll(ListenerResultSet* resultSet, uint64_t timeoutMs) {
 void ListenerImpl::Wakeup() {
   if (closing_) return (void)Refuse("Wakeup");
   shared_from_this()->partitions_->Wakeup();
+}
+
+void ListenerImpl::TakeBack(ListenerResultSet& resultSet) {
+  shared_from_this()->partitions_->TakeBack(resultSet);
 }
 
 int ListenerImpl::Pause(FeedList feeds) {

@@ -85,6 +85,8 @@ class ListenerImpl final : public SkarelClient, public std::enable_shared_from_t
   [[nodiscard]] int Poll(ListenerResultSet* resultSet, uint64_t timeoutMs);
   // Ends the poll that waits, or else the next one.
   void Wakeup();
+  // Has later polls give again what this set has, for a caller that could not hand it on.
+  void TakeBack(ListenerResultSet& resultSet);
 
   // These pass over partitions that the consumer does not have.
   [[nodiscard]] int Pause(FeedList feeds);

@@ -120,7 +120,8 @@ void MessageFetcher::PopulateFetcherWorkItem(FetcherWorkItem* call) {
 }
 
 FetcherWorkItem* MessageFetcher::NextCall() {
-  if (!isNotificationOut_ && !parked.empty()) {
+  if (!isNotificationOut_ && (!parked.empty() || isIntroductionDue_)) {
+    isIntroductionDue_ = false;
     isNotificationOut_ = true;
     return IdleWorkItem(/*isNotification=*/true);
   }
@@ -244,7 +245,9 @@ void MessageFetcher::UpdateFeedBuffer(const FetcherWorkItem& call, int index) {
   feed.isDry = !reply.has_nextkey() && reply.rows().empty();
   feed.emptyReplies = feed.reachedEnd && feed.isDry ? std::min(feed.emptyReplies + 1, 1000) : 0;
   if (!reply.rows().empty() || partitions_.IsEndDue(feed)) partitions_.AddFeedToHasDataList(feed);
-  partitions_.File(feed, feed.emptyReplies > 1 ? State::kResting : State::kActive);
+  const bool rests = feed.emptyReplies > 1;
+  isIntroductionDue_ |= rests;
+  partitions_.File(feed, rests ? State::kResting : State::kActive);
 }
 
 // A scan of its own follows the tablet, and knows which failures are the caller's.
@@ -258,11 +261,12 @@ void MessageFetcher::Retry(FeedBuffer& feed) {
 void MessageFetcher::NotificationEnded(const FetcherWorkItem& call, int err) {
   isNotificationOut_ = false;
   failedNotifications_ = err == 0 ? 0 : std::min(failedNotifications_ + 1, 1000);
-  notificationDelay_ = PauseAfter(failedNotifications_);
+  vainIntroductions_ = err == 0 && parked.empty() ? std::min(vainIntroductions_ + 1, 1000) : 0;
+  notificationDelay_ = PauseAfter(std::max(failedNotifications_, vainIntroductions_ - 1));
   if (err == 0 && !call.response.isnewlistener()) {
     if (call.response.inactivetoactivefeeds().empty() &&
         steady_clock::now() - call.sentAt < kShortestHold) {
-      notificationDelay_ = kShortestHold;
+      notificationDelay_ = std::max(notificationDelay_, kShortestHold);
     }
     return;
   }

@@ -1,6 +1,7 @@
 // The calls of one consumer to one server. Up to 15 fetch rows, for several partitions each. One
 // more, the notification call, asks for nothing: the server holds it until a parked partition has
-// new messages. A fetcher has no thread; its replies are decoded on the client's queues.
+// new messages; some servers park none before they know this call. A fetcher has no thread; its
+// replies are decoded on the client's queues.
 #pragma once
 
 #include <chrono>
@@ -98,6 +99,9 @@ class MessageFetcher {
   uint32_t numSent_ = 0;
   int numFetches_ = 0;  // on their way
   bool isNotificationOut_ = false;
+  bool isIntroductionDue_ =
+      false;                     // a partition rests: the server may park none before such a call
+  int vainIntroductions_ = 0;    // in a row
   int failedNotifications_ = 0;  // in a row
   std::chrono::milliseconds notificationDelay_{0};
   uint64_t allActivatedAtSeq_ = 0;

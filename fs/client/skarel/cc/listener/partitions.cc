@@ -76,7 +76,12 @@ int64_t Partitions::memoryInUse() const {
 // ---- States
 
 void Partitions::File(FeedBuffer& feed, State state) {
-  if (std::exchange(feed.state, state) == State::kNeedsStart) startFound_.notify_all();
+  const bool awaitedStart = feed.AwaitsStart();
+  feed.state = state;
+  if (awaitedStart) {
+    startFound_.notify_all();
+    WakePolls();  // which may have to tell of it
+  }
   ++feed.turn;
   feed.ListNode<ByState>::Unlink();
   switch (state) {

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <vector>
 
+#include "fs/client/skarel/cc/listener/deadline.h"
 #include "fs/client/skarel/cc/listener/feed_buffer.h"
 #include "fs/client/skarel/cc/listener/fetch_budget.h"
 #include "fs/client/skarel/cc/listener/job_lanes.h"
@@ -71,6 +72,8 @@ class Partitions {
 
   [[nodiscard]] int Poll(ListenerResultSet* resultSet, uint64_t timeoutMs);
   void Wakeup();
+  // For messages that a poll has given but the user has not got: the next polls give them again.
+  void TakeBack(ListenerResultSet& resultSet);
   // The next poll is the first of a subscription.
   void ExpectFirstPoll() { firstPollPending_ = true; }
 
@@ -82,8 +85,12 @@ class Partitions {
                                    std::string* metadata);
   // Null for one that the consumer does not have.
   FeedRef Hold(const SkarelTopicFeed& name) const;
-  // Returns when each has its start or has failed, or when the servers keep silent.
-  void WaitForStarts(std::span<const FeedRef> feeds);
+  // Returns when each has its start or has failed, or when the time is over.
+  void WaitForStarts(std::span<const FeedRef> feeds, Deadline deadline);
+  // Whether it would return at once for all.
+  bool HaveStarts() const;
+  // From now on the user knows of them.
+  void SetListed(std::span<const FeedRef> feeds);
 
   // Runs a job that may wait for a server, and holds the consumer until then.
   void RunJob(JobLanes::Lane lane, std::function<void()> job);
@@ -143,6 +150,7 @@ class Partitions {
 
   // ---- poll.cc
 
+  bool HasArrivalsDue() const;
   enum class Turn { kDrained, kGoesOn, kRefused };
   void PollLockHeld(ListenerResultSet* resultSet);
   Turn TakeRows(FeedBuffer& feed, ListenerResultSet* resultSet);

@@ -5,6 +5,7 @@
 #include "fs/client/skarel/cc/listener/message_row.h"
 #include "fs/client/skarel/cc/listener/partitions.h"
 #include "fs/client/skarel/cc/listener/result_set.h"
+#include "fs/client/skarel/cc/listener/subscriptions.h"
 #include "fs/common/errors.h"
 #include "fs/common/rowfmt/docvalue.h"
 #include "fs/common/skarel/key_format.h"
@@ -165,19 +166,27 @@ void Partitions::PollLockHeld(ListenerResultSet* resultSet) {
   hasData_.append(haveTheirShare);
 }
 
+// Whether partitions that a member was dealt have yet to be told, and no longer wait.
+bool Partitions::HasArrivalsDue() const {
+  const Deadline dueBy = listener_.subscriptions().arrivalsDueBy();
+  return dueBy != Deadline::max() && (steady_clock::now() >= dueBy || HaveStarts());
+}
+
 int Partitions::Poll(ListenerResultSet* resultSet, uint64_t timeoutMs) {
   GroupMember& group = listener_.group();
-  // Such a poll only lets the subscription be made.
+  Subscriptions& subscriptions = listener_.subscriptions();
+  // Such a poll only lets the subscription be made, and waits for that, though not for long.
+  constexpr std::chrono::seconds kLongestSubscription(5);
   const bool onlySubscribes = firstPollPending_.load(std::memory_order_relaxed) &&
                               firstPollPending_.exchange(false) && timeoutMs == 0;
   std::optional<Deadline> began;  // when it first had to wait
   while (true) {
-    while (group.HasWorkForPoll()) {
+    while (group.HasWorkForPoll() || HasArrivalsDue()) {
       // No partition changes hands while the caller has yet to see its messages.
       if (!resultSet->empty()) return 0;
       if (std::lock_guard lock(listenerMtx_); wakeup_ || listener_.closing()) break;
       if (!began) began = steady_clock::now();
-      if (!group.RunWorkItem()) break;
+      if (!group.RunWorkItem() && HasArrivalsDue()) subscriptions.TellArrivals();
     }
 
     uint64_t seen;
@@ -193,23 +202,42 @@ int Partitions::Poll(ListenerResultSet* resultSet, uint64_t timeoutMs) {
       seen = pollEvents_;
     }
 
-    Deadline until = Deadline::max();
-    if (onlySubscribes) {
-      if (!group.IsSubscribing()) return 0;
-    } else {
-      if (timeoutMs == 0 || !resultSet->ShouldWaitForMoreRows(false)) return 0;
-      const Deadline now = steady_clock::now();
-      if (!began) began = now;
+    const Deadline arrivalsDueBy = subscriptions.arrivalsDueBy();
+    const bool isDone = onlySubscribes ? !group.IsSubscribing() && arrivalsDueBy == Deadline::max()
+                                       : timeoutMs == 0 || !resultSet->ShouldWaitForMoreRows(false);
+    if (isDone) return 0;
+    const Deadline now = steady_clock::now();
+    if (!began) began = now;
+    Deadline until = *began + kLongestSubscription;
+    if (!onlySubscribes) {
       const auto maxWait = static_cast<uint64_t>(std::max(listener_.config().fetchMaxWaitMs(), 0));
       const bool hasMessages = !resultSet->ShouldWaitForMoreRows(true);
       until = *began + BoundedMillis(hasMessages ? std::min(timeoutMs, maxWait) : timeoutMs);
-      if (now >= until) return 0;
     }
+    if (now >= until) return 0;
     std::unique_lock lock(listenerMtx_);
     ++waitingPolls_;
-    listenerFetchDataCv_.wait_until(lock, until,
+    listenerFetchDataCv_.wait_until(lock, std::min(until, arrivalsDueBy),
                                     [&] { return pollEvents_ != seen || group.HasWorkForPoll(); });
     --waitingPolls_;
+  }
+}
+
+void Partitions::TakeBack(ListenerResultSet& resultSet) {
+  Change change(*this);
+  for (const ListenerResultSetFeed* entry : resultSet.entries()) {
+    if (entry->error() != 0) {
+      AddToFeedWithErrorList(std::make_shared<SkarelTopicFeed>(*entry->topicFeed()),
+                             entry->error());
+    }
+    FeedBuffer* feed = Find(*entry->topicFeed());
+    if (!feed || entry->getMessageCount() == 0) continue;
+    if (const int64_t first = entry->GetMsgOffset(0); first != kSkarelInvalidOffset) {
+      feed->start = first;
+      feed->lastRead.reset();
+    }
+    feed->lastEOFOff = -2;
+    Restart(*feed);
   }
 }
 

@@ -142,6 +142,27 @@ TEST_F(Poll, SeeksPausesAndTellsPositions) {
   EXPECT_EQ(offset, 201);
 }
 
+TEST_F(Poll, GivesAgainWhatWasTakenBack) {
+  Append(0, 5);
+  streams.AppendRow(At(1), "nonsense", 3);
+  config.SetGroupId("g");
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(both, ListenerImpl::REPLACE), 0);
+  ListenerResultSet set(config);
+  Polled lost;
+  while (lost.count < 5 || lost.errors.empty()) {
+    ASSERT_EQ(consumer->Poll(&set, kLongMs), 0);
+    lost.Add(set);
+    consumer->TakeBack(set);
+    set.Clear();
+    if (lost.count == 5) ASSERT_EQ(consumer->CommitFeeds(first, Offsets{2}, {}, true), 0);
+  }
+  const Polled polled = PollUntil(
+      *consumer, [](Polled& so) { return so.messages[0].size() == 5 && !so.errors.empty(); });
+  EXPECT_EQ(polled.errors.at(1), std::vector{EINVAL});
+  EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 2);
+}
+
 TEST_F(Poll, TellsTheEndOnceForEachPosition) {
   config.SetNegativeOffsetOnEof(true);
   Append(0, 2);
@@ -227,6 +248,7 @@ TEST_P(Failing, IsToldOrTriedAgainWhileOthersFlow) {
   const bool isInGroup = failure.goesOnAt == 4;
   Append(0, 10);
   Append(1, 3);
+  clock.Advance(std::chrono::minutes(10));
   streams.SetCursor(At(0), "g", {4});
   if (isInGroup) config.SetGroupId("g");
   ASSERT_EQ(config.SetAutoOffsetReset(failure.reset), 0);

@@ -38,6 +38,25 @@ int FindEnd(const ListenerImpl& listener, const FeedBuffer& feed, int64_t* end) 
   return 0;
 }
 
+// Where the messages of the last minute before `time` begin, for clocks differ. Leaves `offset` as
+// it is if there are none.
+int FindSince(const ListenerImpl& listener, const FeedBuffer& feed, int64_t time, int64_t* offset) {
+  constexpr int64_t kMaxClockSkewMs = 60'000;
+  std::optional<ScopedIdentity> identity;
+  std::optional<StoredMessage> first;
+  if (int err = listener.ActAsUser(feed.stream->kivClient(), &identity)) return err;
+  const int err = FindFirstAtOrAfter(feed.stream->inode(), *feed.name, feed.topicUniq,
+                                     std::max<int64_t>(time - kMaxClockSkewMs, 0), &first);
+  if (first) {  // a poll tells of a bad row
+    *offset = first->offset;
+  } else if (err == ENOSYS) {  // the server can't search
+    *offset = 0;
+  } else {
+    return err;
+  }
+  return 0;
+}
+
 // The first stored message at `start` or behind it, if there is one. In the calling thread's name.
 int FindMessage(FeedBuffer& feed, int64_t start, uint64_t consumerId,
                 std::optional<int64_t>* offset) {
@@ -88,7 +107,7 @@ int Partitions::ChooseStart(FeedBuffer& feed, const StoredOffset& cursor, bool* 
     return cursor.err;
   } else if (policy == RESET_NONE) {
     return ENOENT;
-  } else if (policy == RESET_LATEST_OFFSET && !feed.startsAtZero) {
+  } else if (policy == RESET_LATEST_OFFSET && feed.latest != FeedBuffer::Latest::kZero) {
     *needsEnd = true;
     return 0;
   } else {
@@ -98,14 +117,21 @@ int Partitions::ChooseStart(FeedBuffer& feed, const StoredOffset& cursor, bool* 
   return 0;
 }
 
+// Once the user knows of the partition, what was sent since may lie before its end.
 int Partitions::StartAtEnd(FeedBuffer& feed) {
-  int64_t end = 0;
-  if (int err = FindEnd(listener_, feed, &end)) return err;
-  Change change(*this);
-  if (feed.start) return 0;
-  feed.start = end;
-  Restart(feed);
-  return 0;
+  int64_t start = 0;
+  if (int err = FindEnd(listener_, feed, &start)) return err;
+  for (bool hasSearched = false;; hasSearched = true) {
+    if (hasSearched) {
+      if (int err = FindSince(listener_, feed, feed.since, &start)) return err;
+    }
+    Change change(*this);
+    if (feed.start) return 0;
+    if (!hasSearched && feed.latest != FeedBuffer::Latest::kEnd) continue;
+    feed.start = start;
+    Restart(feed);
+    return 0;
+  }
 }
 
 void Partitions::FetchStartOffsets(const Tickets& tickets) {
@@ -131,12 +157,23 @@ int Partitions::GetStartOffset(FeedBuffer& feed) {
   return needsEnd ? StartAtEnd(feed) : 0;
 }
 
-void Partitions::WaitForStarts(std::span<const FeedRef> feeds) {
-  constexpr std::chrono::seconds kLongestSilence(5);
+void Partitions::WaitForStarts(std::span<const FeedRef> feeds, Deadline deadline) {
   std::unique_lock lock(listenerMtx_);
   for (const FeedRef& feed : feeds) {
-    const auto isOver = [&] { return feed->state != State::kNeedsStart; };
-    if (!startFound_.wait_for(lock, kLongestSilence, isOver)) return;
+    startFound_.wait_until(lock, deadline, [&] { return !feed->AwaitsStart(); });
+  }
+}
+
+bool Partitions::HaveStarts() const {
+  std::lock_guard lock(listenerMtx_);
+  return std::ranges::none_of(feeds_, [](const auto& held) { return held.second->AwaitsStart(); });
+}
+
+void Partitions::SetListed(std::span<const FeedRef> feeds) {
+  std::lock_guard lock(listenerMtx_);
+  for (const FeedRef& feed : feeds) {
+    feed->isListed = true;
+    if (feed->latest == FeedBuffer::Latest::kEnd) feed->latest = FeedBuffer::Latest::kSince;
   }
 }
 

@@ -1,5 +1,6 @@
 // How a topic's partitions come and go: stop, revoke, drop; create, assign, fetch.
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/skarel/cc/group/group_member.h"
 #include "fs/client/skarel/cc/listener/partitions.h"
@@ -10,6 +11,9 @@
 namespace kivo::fs {
 namespace {
 
+// A refresh waits so long for the starts of all new partitions.
+constexpr std::chrono::seconds kLongestSilence(5);
+
 std::vector<const SkarelTopicFeed*> NamesOf(std::span<const FeedRef> feeds) {
   std::vector<const SkarelTopicFeed*> names;
   for (const FeedRef& feed : feeds) names.push_back(feed->name.get());
@@ -19,6 +23,24 @@ std::vector<const SkarelTopicFeed*> NamesOf(std::span<const FeedRef> feeds) {
 bool IsSameTopic(const ListenerTopicEntry& topic, const StreamRef& stream, int topicUniq) {
   return topic.stream && stream && topic.stream->fid() == stream->fid() &&
          topic.topicUniq == topicUniq;
+}
+
+// For a consumer with "latest" and without a group's server. What was sent since he asked for a
+// partition is his, whenever it is found.
+void ChooseLatest(const ListenerTopicEntry& topic, FeedBuffer* feed) {
+  const int id = feed->name->topicFeedID();
+  const bool isExplicit = topic.type == EXPLICIT_FEED_SUBSCRIPTION;
+  const Asked& asked = isExplicit ? topic.explicitFeeds.at(id) : topic.asked;
+  feed->since = std::max(topic.seen.at, asked.at);
+  if (asked.isFresh) return;
+  const bool isSameStream = topic.seen.stream == topic.stream->fid();
+  const bool isSameTopic = isSameStream && topic.seen.uniq == topic.topicUniq;
+  const bool isYounger = topic.isAwaited || (isSameStream && topic.seen.uniq < topic.topicUniq) ||
+                         (isSameTopic && !topic.seen.ids.contains(id));
+  feed->latest = isYounger ? FeedBuffer::Latest::kZero : FeedBuffer::Latest::kSince;
+  if (!isSameTopic) return;
+  if (const auto lost = topic.lost.find(id); lost != topic.lost.end())
+    feed->GoOnFrom(*lost->second);
 }
 
 }  // namespace
@@ -51,33 +73,51 @@ void Subscriptions::Revoke(ListenerTopicEntry& topic, std::span<const FeedRef> f
   }
 }
 
-void Subscriptions::Assign(ListenerTopicEntry& topic, std::span<const int> ids, bool isNewTopic,
-                           std::vector<FeedRef>* added) {
+std::vector<FeedRef> Subscriptions::Assign(ListenerTopicEntry& topic, std::span<const int> ids,
+                                           bool isNewTopic) {
+  using Latest = FeedBuffer::Latest;
   const bool hasCallback = callback() != nullptr;
-  const bool beginsAtEnd =
-      listener_.config().autoOffsetReset() == RESET_LATEST_OFFSET && !isNewTopic;
+  const bool wantsLatest = listener_.config().autoOffsetReset() == RESET_LATEST_OFFSET;
+  std::vector<FeedRef> added;
+  Partitions& partitions = listener_.partitions();
+  Partitions::Change change(partitions);
   for (const int id : ids) {
     const auto name = std::make_shared<SkarelTopicFeed>(topic.streamName, topic.topicName, id);
     const auto feed = std::make_shared<FeedBuffer>(name, topic.stream, topic.topicUniq, topic.tag);
     KTRACE(StreamsListener, Info, "Subscribing %s to topic %s partition %d",
            listener_.group().listenerId().c_str(), name->topicFullName().data(), id);
-    feed->startsAtZero = isNewTopic;
+    if (topic.type == LG_TOPIC_SUBSCRIPTION) {
+      feed->since = static_cast<int64_t>(WallMillis());
+      if (isNewTopic) feed->latest = Latest::kZero;
+    } else {
+      ChooseLatest(topic, feed.get());
+    }
     feed->isExplicit = topic.type == EXPLICIT_FEED_SUBSCRIPTION;
     feed->assignSeqNum = topic.updateSeqNum;
     feed->heldForCallback = hasCallback;
-    feed->isListed = !beginsAtEnd;
-    added->push_back(topic.feeds[id] = feed);
+    feed->isListed = !wantsLatest || feed->latest != Latest::kEnd;
+    added.push_back(topic.feeds[id] = feed);
+    partitions.Add(feed);
   }
+  return added;
+}
+
+// What is sent once the user knows of a partition must not lie before its "latest".
+void Subscriptions::TellArrivals(Deadline patience) {
+  if (arrivals_.empty()) return;
+  const std::vector<Arrival> arrivals = std::exchange(arrivals_, {});
+  arrivalsDueBy_ = Deadline::max();
   Partitions& partitions = listener_.partitions();
-  {
-    Partitions::Change change(partitions);
-    for (const FeedRef& feed : *added) partitions.Add(feed);
+  for (const Arrival& arrival : arrivals) partitions.WaitForStarts(arrival.added, patience);
+  for (const Arrival& arrival : arrivals) partitions.SetListed(arrival.added);
+  for (const Arrival& arrival : arrivals) {
+    if (const Callback user = callback()) TellAssigned(arrival.told, *user);
   }
-  // What is sent once the user knows of a partition must not lie before its "latest".
-  if (!beginsAtEnd) return;
-  partitions.WaitForStarts(*added);
-  std::lock_guard lock(partitions.mutex());
-  for (const FeedRef& feed : *added) feed->isListed = true;
+}
+
+void Subscriptions::TellArrivals() {
+  std::lock_guard lock(subscriptionMtx_);
+  TellArrivals(Deadline());
 }
 
 void Subscriptions::TellAssigned(std::span<const FeedRef> feeds,
@@ -87,7 +127,6 @@ void Subscriptions::TellAssigned(std::span<const FeedRef> feeds,
     Partitions::Change change(partitions);
     for (const FeedRef& feed : feeds) {
       feed->heldForCallback = held;
-      feed->paused = false;
       partitions.Restart(*feed);
     }
   };
@@ -96,9 +135,9 @@ void Subscriptions::TellAssigned(std::span<const FeedRef> feeds,
   hold(false);
 }
 
-void Subscriptions::Reassign(ListenerTopicEntry& topic, const Assignment& to, Cause cause) {
+bool Subscriptions::Reassign(ListenerTopicEntry& topic, const Assignment& to, Cause cause) {
   const bool isSame = IsSameTopic(topic, to.stream, to.topicUniq);
-  std::vector<FeedRef> dropped, told;
+  std::vector<FeedRef> dropped;
   std::vector<int> ids;
   {
     std::lock_guard lock(listener_.partitions().mutex());
@@ -116,6 +155,9 @@ void Subscriptions::Reassign(ListenerTopicEntry& topic, const Assignment& to, Ca
   const bool tellsBoth = cause == Cause::kServer && !(dropped.empty() && ids.empty());
   Revoke(topic, dropped,
          tellsBoth || cause == Cause::kDrop || (cause == Cause::kRefresh && !isSame));
+  if (cause == Cause::kRefresh) {
+    for (const FeedRef& feed : dropped) topic.lost[feed->name->topicFeedID()] = feed;
+  }
 
   if (!isSame) {
     topic.stream = to.stream;
@@ -126,14 +168,16 @@ void Subscriptions::Reassign(ListenerTopicEntry& topic, const Assignment& to, Ca
   topic.updateSeqNum = to.seqNum;
   if (to.tag) topic.tag->Update(*to.tag);
   if (!to.tag && cause != Cause::kServer) topic.tag->Lose();
-  if (listener_.closing() || (ids.empty() && !tellsBoth)) return;
+  if (listener_.closing() || (ids.empty() && !tellsBoth)) return !dropped.empty();
 
-  Assign(topic, ids, to.isNewTopic, &told);
-  if (cause != Cause::kServer) {
-    told.clear();
-    for (const auto& [id, feed] : topic.feeds) told.push_back(feed);
+  Arrival arrival{Assign(topic, ids, to.isNewTopic), {}};
+  if (cause == Cause::kServer) {
+    arrival.told = arrival.added;
+  } else {
+    for (const auto& [id, feed] : topic.feeds) arrival.told.push_back(feed);
   }
-  if (const Callback user = callback()) TellAssigned(told, *user);
+  arrivals_.push_back(std::move(arrival));
+  return !dropped.empty();
 }
 
 // ---- From the topics' rows
@@ -145,73 +189,117 @@ bool Subscriptions::HasStreamGone(const SkarelStreamInfo& stream) const {
          MeansNoTopic(PositiveCode(stream.inode().UpdateSchema()));
 }
 
+void Subscriptions::LookUp(std::span<const std::vector<TopicRef>> topics, Cause cause) {
+  // A silent server costs this time once, whatever the number of its topics and streams.
+  constexpr std::chrono::milliseconds kLeast(500);
+  const Deadline patience = std::chrono::steady_clock::now() + kLongestSilence;
+  for (const std::vector<TopicRef>& ofStream : topics) {
+    RefreshMetadataFromServer(ofStream, cause,
+                              std::max(patience, std::chrono::steady_clock::now() + kLeast));
+  }
+}
+
+void Subscriptions::ApplyRow(ListenerTopicEntry& topic, const StreamRef& stream,
+                             const SkarelTopicMetaEntry& row, int64_t askedAt, Cause cause) {
+  Assignment to{stream, row.topicuniq(), row.updateseq()};
+  for (const int id : row.feedids()) {
+    if (topic.type != EXPLICIT_FEED_SUBSCRIPTION || topic.explicitFeeds.contains(id)) {
+      to.wanted.insert(id);
+    }
+  }
+  to.tag = row.has_tag() ? &row.tag() : nullptr;
+  Reassign(topic, to, cause);
+  topic.lost.clear();
+  topic.seen = {stream->fid(), row.topicuniq(), askedAt,
+                std::set<int>(row.feedids().begin(), row.feedids().end())};
+}
+
 // All are of one stream. A member only learns from this that he may ask for them again.
-void Subscriptions::RefreshMetadataFromServer(std::span<const TopicRef> topics, Cause cause) {
+void Subscriptions::RefreshMetadataFromServer(std::span<const TopicRef> topics, Cause cause,
+                                              Deadline patience) {
   const std::string& streamName = topics.front()->streamName;
   std::vector<StringRef> names;
-  for (const TopicRef& topic : topics) names.push_back(topic->topicName);
+  std::unique_lock<CallbackMutex> lock;
+  if (Enter(nullptr, &lock) != 0) return;
+  const uint64_t begunAt = numLookUps_;
+  StreamRef known;
+  for (const TopicRef& topic : topics) {
+    names.push_back(topic->topicName);
+    if (topic->stream) known = topic->stream;
+  }
+  lock.unlock();
+  const auto askedAt = static_cast<int64_t>(WallMillis());
   const TopicRows found = LookUpTopics(listener_, streamName, names);
+  const bool hasStreamGone = !found.stream && known && HasStreamGone(*known);
 
+  if (Enter(nullptr, &lock) != 0) return;
+  ++numLookUps_;
   std::vector<TopicRef> toAskFor;
   for (size_t i = 0; i < topics.size() && !listener_.closing(); ++i) {
     ListenerTopicEntry& topic = *topics[i];
+    // Another thread may have applied what it has read after this one.
+    if (topic.isDropped || topic.lookedUpAt > begunAt) continue;
+    topic.lookedUpAt = numLookUps_;
     const auto& [err, row] = found.rows[i];
     if (err == EACCES && cause == Cause::kRefresh) {
       Partitions::Change change(listener_.partitions());
       listener_.partitions().AddToFeedWithErrorList(
           std::make_shared<SkarelTopicFeed>(streamName, topic.topicName, 0), err);
     }
-    if (IsGone(found.rows[i]) || (!found.stream && topic.stream && HasStreamGone(*topic.stream))) {
+    if (IsGone(found.rows[i]) || (hasStreamGone && topic.stream == known)) {
       Reassign(topic, {}, cause);
     } else if (err == 0 && topic.type == LG_TOPIC_SUBSCRIPTION) {
       toAskFor.push_back(topics[i]);
     } else if (err == 0) {
-      Assignment to{found.stream, row.topicuniq(), row.updateseq()};
-      for (const int id : row.feedids()) {
-        if (topic.type != EXPLICIT_FEED_SUBSCRIPTION || topic.explicitFeeds.contains(id)) {
-          to.wanted.insert(id);
-        }
-      }
-      to.tag = row.has_tag() ? &row.tag() : nullptr;
-      to.isNewTopic = topic.isAwaited;
-      Reassign(topic, to, cause);
+      ApplyRow(topic, found.stream, row, askedAt, cause);
     }
-    // One that just could not be looked up may have had messages for long.
-    topic.isAwaited =
-        !topic.stream && (topic.isAwaited || found.isStreamAbsent || IsGone(found.rows[i]));
+    // One that just could not be looked up, or not by this user, may have had messages for long.
+    const bool isAbsent = found.isStreamAbsent || (IsGone(found.rows[i]) && err != EACCES);
+    topic.isAwaited = !topic.stream && (topic.isAwaited || isAbsent);
+    topic.asked.isFresh = false;
+    for (auto& [id, asked] : topic.explicitFeeds) asked.isFresh = false;
   }
-  if (toAskFor.empty()) return;
-  listener_.group().EnqueueSubscriptionWorkItem(SUBSCRIBE_TOPICS, streamName, std::move(toAskFor));
+  if (!toAskFor.empty()) {
+    listener_.group().EnqueueSubscriptionWorkItem(SUBSCRIBE_TOPICS, streamName,
+                                                  std::move(toAskFor));
+  }
+  TellArrivals(patience);
 }
 
 // ---- From a group's server
 
-std::optional<int64_t> Subscriptions::ApplyUpdate(ListenerTopicEntry& topic,
-                                                  const StreamRef& stream,
-                                                  const TopicSubscription& update) {
+bool Subscriptions::ApplyUpdates(const StreamRef& stream, std::span<TopicUpdate> updates) {
   std::lock_guard lock(subscriptionMtx_);
-  if (topic.isLeaving || listener_.closing()) return std::nullopt;
-  Assignment to;
-  if (update.error() == 0) {
-    if (IsSameTopic(topic, stream, update.topicuniq()) &&
-        update.assignseqnum() < topic.updateSeqNum) {
-      return topic.updateSeqNum;
+  TellArrivals(Deadline());
+  bool hasRevoked = false;
+  for (TopicUpdate& update : updates) {
+    ListenerTopicEntry& topic = *update.topic;
+    const TopicSubscription& said = update.said;
+    if (topic.isDropped || listener_.closing()) continue;
+    Assignment to;
+    if (said.error() == 0) {
+      const bool isOld =
+          IsSameTopic(topic, stream, said.topicuniq()) && said.assignseqnum() < topic.updateSeqNum;
+      update.inForce = topic.updateSeqNum;
+      if (isOld) continue;
+      to = {stream, said.topicuniq(), said.assignseqnum()};
+      for (const int id : said.feedids()) {
+        if (id >= 0 && id <= kSkarelMaxTopicPartitions) to.wanted.insert(id);
+      }
+      to.tag = said.has_tag() ? &said.tag() : nullptr;
+      to.isNewTopic = said.newtopic();
     }
-    to = {stream, update.topicuniq(), update.assignseqnum()};
-    for (const int id : update.feedids()) {
-      if (id >= 0 && id <= kSkarelMaxTopicPartitions) to.wanted.insert(id);
-    }
-    to.tag = update.has_tag() ? &update.tag() : nullptr;
-    to.isNewTopic = update.newtopic();
+    hasRevoked |= Reassign(topic, to, Cause::kServer);
+    update.inForce = topic.updateSeqNum;
   }
-  Reassign(topic, to, Cause::kServer);
-  return topic.updateSeqNum;
-}
-
-void Subscriptions::FinishLeaving(const TopicRef& topic) {
-  std::lock_guard lock(subscriptionMtx_);
-  Reassign(*topic, {}, Cause::kServer);
-  leaving_.erase(topic);
+  if (arrivals_.empty()) return hasRevoked;
+  const Deadline dueBy = std::chrono::steady_clock::now() + kLongestSilence;
+  if (listener_.asyncSubscriptionCallbackEnabled()) {
+    TellArrivals(dueBy);
+  } else {
+    arrivalsDueBy_ = dueBy;  // for the next poll that finds them ready
+  }
+  return hasRevoked;
 }
 
 }  // namespace kivo::fs

@@ -2,6 +2,7 @@
 
 #include "fs/client/skarel/cc/listener/subscriptions.h"
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/skarel/cc/group/group_member.h"
 #include "fs/client/skarel/cc/listener/partitions.h"
 #include "fs/common/skarel/topic_name.h"
@@ -35,16 +36,25 @@ ListenerTopicEntry& Subscriptions::AddTopic(StringRef stream, StringRef topic) {
                                                        : NONE_LG_TOPIC_SUBSCRIPTION;
   std::lock_guard lock(tableMtx_);
   TopicRef& entry = topicSubscriptions_[std::string(stream)][std::string(topic)];
-  if (!entry) entry.reset(new ListenerTopicEntry{std::string(stream), std::string(topic), type});
+  if (!entry) {
+    const Asked asked{static_cast<int64_t>(WallMillis())};
+    entry.reset(new ListenerTopicEntry{std::string(stream), std::string(topic), type, asked});
+  }
   return *entry;
 }
 
 void Subscriptions::AddMatchingTopics() {
+  std::unique_lock<CallbackMutex> lock;
+  if (Enter(nullptr, &lock) != 0) return;
+  const auto regex = regex_;
+  if (!regex) return;
+  lock.unlock();
   std::vector<std::string> topics;
   // The log has a failure, and the next refresh finds the rest.
-  (void)FetchTopicsForRegex(listener_, *regex_, /*withDeleted=*/true, &topics);
+  (void)FetchTopicsForRegex(listener_, *regex, /*withDeleted=*/true, &topics);
+  if (Enter(nullptr, &lock) != 0 || regex_ != regex) return;
   for (const std::string& topic : topics) {
-    if (CheckTopicNameIsValid(topic)) AddTopic(regex_->streamName, topic);
+    if (CheckTopicNameIsValid(topic)) AddTopic(regex->streamName, topic);
   }
 }
 
@@ -54,46 +64,45 @@ void Subscriptions::SetCallback(Callback callback) {
   rebalanceCallback_.swap(callback);
 }
 
-void Subscriptions::Begin(Callback callback) {
+void Subscriptions::Begin(Callback callback, std::unique_lock<CallbackMutex>& lock) {
   SetCallback(std::move(callback));
   listener_.partitions().ExpectFirstPoll();
+  lock.unlock();
   RefreshAll(/*isFullDiscovery=*/false);
 }
 
-// A member's partitions stop now, and are revoked when his queue comes to it.
 void Subscriptions::DropAll() {
+  TellArrivals(Deadline());
   regex_.reset();
   std::unique_lock lock(tableMtx_);
   const auto dropped = std::exchange(topicSubscriptions_, {});
   lock.unlock();
   for (const auto& [stream, topics] : dropped) {
-    if (!IsGroupMember()) {
-      for (const auto& [name, topic] : topics) Reassign(*topic, {}, Cause::kDrop);
-      continue;
-    }
     for (const auto& [name, topic] : topics) {
-      topic->isLeaving = true;
-      leaving_.insert(topic);
-      Partitions::Change change(listener_.partitions());
-      for (const auto& [id, feed] : topic->feeds) {
-        feed->leaving = true;
-        listener_.partitions().Restart(*feed);
-      }
+      Reassign(*topic, {}, IsGroupMember() ? Cause::kServer : Cause::kDrop);
+      topic->isDropped = true;
     }
+    if (!IsGroupMember()) continue;
     listener_.group().EnqueueSubscriptionWorkItem(UNSUBSCRIBE_TOPICS, stream, ValuesOf(topics));
   }
+  TellArrivals(Deadline());
 }
 
 void Subscriptions::RefreshAll(bool isFullDiscovery) {
-  if (regex_) AddMatchingTopics();
+  AddMatchingTopics();
+  std::unique_lock<CallbackMutex> lock;
+  if (Enter(nullptr, &lock) != 0) return;
+  std::vector<std::vector<TopicRef>> toLookUp;
   for (const auto& [stream, topics] : topicSubscriptions_) {
     if (!IsGroupMember()) {
-      RefreshMetadataFromServer(ValuesOf(topics), Cause::kRefresh);
+      toLookUp.push_back(ValuesOf(topics));
       continue;
     }
     listener_.group().EnqueueSubscriptionWorkItem(
         isFullDiscovery ? FULL_DISCOVERY : SUBSCRIBE_TOPICS, stream, ValuesOf(topics));
   }
+  lock.unlock();
+  LookUp(toLookUp, Cause::kRefresh);
 }
 
 // ---- The user's calls
@@ -113,7 +122,7 @@ int Subscriptions::SubscribeTopics(std::span<const StringRef> topics, Callback c
     StringRef stream, topic;
     if (SplitTopicName(name, &stream, &topic)) AddTopic(stream, topic);
   }
-  Begin(std::move(callback));
+  Begin(std::move(callback), lock);
   return 0;
 }
 
@@ -130,8 +139,8 @@ int Subscriptions::SubscribeRegex(const char* regex, const char* blacklist, Call
   if (int err = parsed.ParseAndValidate(regex ? regex : "", blacklist)) return err;
   DropAll();
   kind_ = kRegex;
-  regex_ = std::move(parsed);
-  Begin(std::move(callback));
+  regex_ = std::make_shared<const RegexSubscription>(std::move(parsed));
+  Begin(std::move(callback), lock);
   return 0;
 }
 
@@ -148,9 +157,10 @@ int Subscriptions::SubscribeFeeds(FeedList feeds, ListenerImpl::AssignMode mode)
   kind_ = kFeeds;
   for (const SkarelTopicFeed* feed : feeds) {
     feed->Normalize();
-    AddTopic(feed->streamName(), feed->topicName()).explicitFeeds.insert(feed->topicFeedID());
+    AddTopic(feed->streamName(), feed->topicName())
+        .explicitFeeds.try_emplace(feed->topicFeedID(), static_cast<int64_t>(WallMillis()));
   }
-  Begin(nullptr);
+  Begin(nullptr, lock);
   return 0;
 }
 
@@ -165,6 +175,7 @@ int Subscriptions::Unsubscribe() {
 int Subscriptions::UnsubscribeFeeds(FeedList feeds) {
   std::unique_lock<CallbackMutex> lock;
   if (int err = Enter("Unsubscribe", &lock)) return err;
+  TellArrivals(Deadline());
   for (const SkarelTopicFeed* feed : feeds) {
     feed->Normalize();
     const auto stream = topicSubscriptions_.find(feed->streamName());
@@ -178,6 +189,7 @@ int Subscriptions::UnsubscribeFeeds(FeedList feeds) {
       Revoke(topic, leaving, /*tells=*/true);
     }
     if (kind_ != kFeeds || !topic.explicitFeeds.empty()) continue;
+    topic.isDropped = true;
     std::lock_guard tableLock(tableMtx_);
     stream->second.erase(named);
     if (stream->second.empty()) topicSubscriptions_.erase(stream);
@@ -202,7 +214,7 @@ int Subscriptions::GetSubscriptionList(std::vector<std::string>* topics) const {
 
 void Subscriptions::Close(Deadline deadline) {
   if (const std::unique_lock lock(subscriptionMtx_, deadline); lock) {
-    for (const TopicRef& topic : leaving_) Reassign(*topic, {}, Cause::kDrop);
+    TellArrivals(Deadline());
     for (const auto& [stream, topics] : topicSubscriptions_) {
       for (const auto& [name, topic] : topics) Reassign(*topic, {}, Cause::kDrop);
     }
@@ -212,19 +224,19 @@ void Subscriptions::Close(Deadline deadline) {
 
 // ---- The threads' steps
 
-void Subscriptions::RefreshTopicSubscriptions() {
-  std::unique_lock<CallbackMutex> lock;
-  if (Enter(nullptr, &lock) == 0) RefreshAll(/*isFullDiscovery=*/true);
-}
+void Subscriptions::RefreshTopicSubscriptions() { RefreshAll(/*isFullDiscovery=*/true); }
 
 void Subscriptions::ScanUnknownTopics() {
   std::unique_lock<CallbackMutex> lock;
   if (Enter(nullptr, &lock) != 0) return;
+  std::vector<std::vector<TopicRef>> toLookUp;
   for (const auto& [stream, topics] : topicSubscriptions_) {
     std::vector<TopicRef> unknown = ValuesOf(topics);
     std::erase_if(unknown, [](const TopicRef& topic) { return topic->stream != nullptr; });
-    if (!unknown.empty()) RefreshMetadataFromServer(unknown, Cause::kFound);
+    if (!unknown.empty()) toLookUp.push_back(std::move(unknown));
   }
+  lock.unlock();
+  LookUp(toLookUp, Cause::kFound);
 }
 
 }  // namespace kivo::fs

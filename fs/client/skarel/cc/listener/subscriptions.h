@@ -8,6 +8,13 @@
 
 namespace kivo::fs {
 
+// What a group's server says of a topic.
+struct TopicUpdate {
+  TopicRef topic;
+  TopicSubscription said;
+  std::optional<int64_t> inForce = {};  // the number to acknowledge, unless the topic was dropped
+};
+
 class Subscriptions {
  public:
   using Callback = std::shared_ptr<ListenerRebalanceCallback>;
@@ -31,13 +38,15 @@ class Subscriptions {
   // after that.
   void Close(Deadline deadline);
 
-  // ==== For the work items of a group (reassign.cc)
+  // ==== For a group's member (reassign.cc)
 
-  // Returns the number that is in force then; nothing for a topic that is no longer subscribed.
-  std::optional<int64_t> ApplyUpdate(ListenerTopicEntry& topic, const StreamRef& stream,
-                                     const TopicSubscription& update);
-  // Revokes the partitions of a topic that is leaving.
-  void FinishLeaving(const TopicRef& topic);
+  // Returns whether partitions were revoked. The new ones are told by TellArrivals.
+  bool ApplyUpdates(const StreamRef& stream, std::span<TopicUpdate> updates);
+  // Calls back for the partitions that have come, once they have their starts or the servers have
+  // been silent for too long.
+  void TellArrivals();
+  // The time from which on they don't wait for their starts any more; the end of time without any.
+  Deadline arrivalsDueBy() const { return arrivalsDueBy_; }
 
  private:
   enum Kind { kNone, kTopics, kRegex, kFeeds };
@@ -50,7 +59,11 @@ class Subscriptions {
     int64_t seqNum = 0;
     std::set<int> wanted = {};
     const SkarelTopicMetaEntryTag* tag = nullptr;
-    bool isNewTopic = false;
+    bool isNewTopic = false;  // in a group
+  };
+  struct Arrival {
+    std::vector<FeedRef> added;
+    std::vector<FeedRef> told;
   };
   // It decides which callbacks come, and with which lists.
   enum class Cause {
@@ -60,35 +73,44 @@ class Subscriptions {
     kDrop,     // those that go are revoked, be it none
   };
 
+  // ---- Without the mutex, for they ask servers
+
+  void AddMatchingTopics();
+  void RefreshAll(bool isFullDiscovery);
+  // All topics of each list are of one stream.
+  void LookUp(std::span<const std::vector<TopicRef>> topics, Cause cause);
+  void RefreshMetadataFromServer(std::span<const TopicRef> topics, Cause cause, Deadline patience);
+  bool HasStreamGone(const SkarelStreamInfo& stream) const;
+
   // ---- subscriptions.cc. All but the first with the mutex held.
 
   [[nodiscard]] int Enter(const char* verb, std::unique_lock<CallbackMutex>* lock);
   ListenerTopicEntry& AddTopic(StringRef stream, StringRef topic);
-  void AddMatchingTopics();
   void SetCallback(Callback callback);
-  void Begin(Callback callback);
+  void Begin(Callback callback, std::unique_lock<CallbackMutex>& lock);  // returns without it
   void DropAll();
   bool IsGroupMember() const { return listener_.IsPartOfListenerGrp() && kind_ != kFeeds; }
-  void RefreshAll(bool isFullDiscovery);
 
   // ---- reassign.cc, with the mutex held
 
-  void RefreshMetadataFromServer(std::span<const TopicRef> topics, Cause cause);
-  bool HasStreamGone(const SkarelStreamInfo& stream) const;
-  void Reassign(ListenerTopicEntry& topic, const Assignment& to, Cause cause);
+  void ApplyRow(ListenerTopicEntry& topic, const StreamRef& stream, const SkarelTopicMetaEntry& row,
+                int64_t askedAt, Cause cause);
+  bool Reassign(ListenerTopicEntry& topic, const Assignment& to, Cause cause);
   void Revoke(ListenerTopicEntry& topic, std::span<const FeedRef> feeds, bool tells);
-  void Assign(ListenerTopicEntry& topic, std::span<const int> ids, bool isNewTopic,
-              std::vector<FeedRef>* added);
+  std::vector<FeedRef> Assign(ListenerTopicEntry& topic, std::span<const int> ids, bool isNewTopic);
+  void TellArrivals(Deadline patience);
   void TellAssigned(std::span<const FeedRef> feeds, ListenerRebalanceCallback& callback);
   Callback callback() const;
 
   ListenerImpl& listener_;
 
-  // Guards what follows, and the topics' entries. It is held over requests and callbacks.
+  // Guards what follows, and the topics' entries. It is held over callbacks, never over requests.
   CallbackMutex subscriptionMtx_;
   std::atomic<Kind> kind_ = kNone;
-  std::optional<RegexSubscription> regex_;
-  std::set<TopicRef> leaving_;
+  std::shared_ptr<const RegexSubscription> regex_;
+  uint64_t numLookUps_ = 0;  // that were applied
+  std::vector<Arrival> arrivals_;
+  std::atomic<Deadline> arrivalsDueBy_ = Deadline::max();
 
   // Changed with this one too, which is a leaf, for those who can't wait for the other.
   mutable std::mutex tableMtx_;

@@ -1,5 +1,6 @@
 #include "fs/client/skarel/cc/listener/test_consumer.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/clock/clock.h"
 
 namespace kivo::fs::test {
 namespace {
@@ -45,27 +46,86 @@ TEST_F(Subscribe, FollowsATopicThroughItsLife) {
   EXPECT_EQ(NumAssigned(*consumer), 0u);
 }
 
-TEST_F(Subscribe, LatestSkipsNothingOfATopicThatWasAwaited) {
+TEST_F(Subscribe, LatestMissesNothingThatIsYoungerThanTheSubscription) {
   ASSERT_EQ(config.SetAutoOffsetReset("latest"), 0);
   const Consumer consumer = Subscribed({"/s:u"});
-  for (int id : {0, 1}) {  // but what a partition has when it joins those he reads
-    streams.SetTopic(stream, "u", id + 1);
-    streams.Append({stream, "u", id}, {StreamMessage{.value = "v"}});
+  const auto makeAndFind = [&](int partitions) {
+    streams.SetTopic(stream, "u", partitions);
+    streams.Append({stream, "u", partitions - 1}, {StreamMessage{.value = "v"}});
     consumer->RefreshTopicSubscriptions();
-    EXPECT_EQ(Position(*consumer, {"/s", "u", id}), id);
-  }
+    EXPECT_EQ(Position(*consumer, {"/s", "u", partitions - 1}), 0);
+  };
+  makeAndFind(1);  // it was awaited
+  makeAndFind(2);  // it has grown
+  streams.DeleteTopic(stream, "u");
+  makeAndFind(1);  // it was made again between two looks
 
-  // One that is there already is not taken for new because a look-up fails.
-  Append(0, 5);
-  for (const int program : {kTableServers, standin::kFileServers}) {
-    clock.Advance(std::chrono::minutes(1));  // the path is forgotten
-    cluster.Inject(program, program == kTableServers ? int{GetProc} : int{PathWalkPlusProc},
-                   Fault::Status(EIO));
-    const Consumer late = Subscribed();
-    EXPECT_EQ(NumAssigned(*late), 0u);
-    late->ScanUnknownTopics();
-    EXPECT_EQ(Position(*late, t0), 5);
+  // One that was refused for a while goes on where he stood.
+  Read(*consumer, 1);
+  cluster.Inject(kTableServers, GetProc, Fault::Status(EACCES));
+  consumer->RefreshTopicSubscriptions();
+  EXPECT_EQ(NumAssigned(*consumer), 0u);
+  streams.Append({stream, "u", 0}, {StreamMessage{.value = "w"}});
+  consumer->RefreshTopicSubscriptions();
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(1, 2));
+}
+
+TEST_F(Subscribe, LatestMissesNothingThatWasSentWhileAServerFailed) {
+  ASSERT_EQ(config.SetAutoOffsetReset("latest"), 0);
+  const std::tuple<int, int, int> cases[] = {{kStreamServers, TopicFeedStatProc, EIO},
+                                             {kTableServers, GetProc, EIO},
+                                             {kTableServers, GetProc, EACCES},
+                                             {standin::kFileServers, PathWalkPlusProc, EIO}};
+  for (const auto& [program, procedure, status] : cases) {
+    Append(0, 5);
+    clock.Advance(std::chrono::minutes(10));  // the path is forgotten, too
+    cluster.Inject(program, procedure, Fault::Status(status), cluster.kAlways);
+    const Consumer consumer = Subscribed();
+    const int64_t first = Append(0, 2);
+    cluster.Heal();
+    consumer->ScanUnknownTopics();
+    EXPECT_EQ(Read(*consumer, 2).offsets(0), Range(first, first + 2)) << procedure << ' ' << status;
   }
+}
+
+TEST_F(Subscribe, ASilentServerCostsOneWaitAndNoMessage) {
+  ASSERT_EQ(config.SetAutoOffsetReset("latest"), 0);
+  for (const char* topic : {"u", "v", "w"}) streams.SetTopic(stream, topic, 1);
+  streams.Append({stream, "w", 0}, {StreamMessage{}});
+  clock.Advance(std::chrono::minutes(10));
+  cluster.Inject(kStreamServers, TopicFeedStatProc, Fault::Deliver({.silent = true}),
+                 cluster.kAlways);
+  const auto seconds = [] {  // for which AdvanceClock is of no account
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC_RAW, &now);
+    return now.tv_sec;
+  };
+  const auto start = seconds();
+  const std::jthread later([&] {
+    EXPECT_TRUE(Eventually([&] { return cluster.calls(kStreamServers, TopicFeedStatProc) > 0; }));
+    AdvanceClock(std::chrono::seconds(6));
+  });
+  const Consumer consumer = Subscribed({"/s:u", "/s:v", "/s:w"});
+  EXPECT_LT(seconds() - start, 5);
+  for (const char* topic : {"u", "v", "w"}) streams.Append({stream, topic, 0}, {StreamMessage{}});
+  cluster.Heal();
+  for (int i = 0; i < 2; ++i) cluster.server(i).CloseConnections();
+  Read(*consumer, 3);
+  EXPECT_EQ(Position(*consumer, {"/s", "w", 0}), 2);
+}
+
+TEST_F(Subscribe, NoOtherCallWaitsForALookUp) {
+  const Consumer consumer = Subscribed();
+  cluster.Inject(kTableServers, GetProc, Fault::Deliver({.silent = true}), cluster.kAlways);
+  const uint64_t before = cluster.calls(kTableServers, GetProc);
+  const std::jthread refresher([&] { consumer->RefreshTopicSubscriptions(); });
+  ASSERT_TRUE(Eventually([&] { return cluster.calls(kTableServers, GetProc) > before; }));
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(consumer->Unsubscribe(), 0);
+  consumer->Close(kLongMs);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  cluster.Heal();
+  for (int i = 0; i < 2; ++i) cluster.server(i).CloseConnections();
 }
 
 TEST_F(Subscribe, FindsAStreamThatIsMadeAgain) {
@@ -94,6 +154,9 @@ TEST_F(Subscribe, TheThreeWaysExcludeEachOther) {
   consumer->RefreshTopicSubscriptions();
   EXPECT_EQ(Subscription(*consumer), (Texts{"/s:t", "/s:ta", "/s:tc"}));
   EXPECT_EQ(NumAssigned(*consumer), 4u);
+
+  ASSERT_EQ(consumer->SubscribeRegex("/s:u", "", nullptr), 0);
+  EXPECT_EQ(Subscription(*consumer), Texts{"/s:u"});
 
   ASSERT_EQ(consumer->Unsubscribe(), 0);
   ASSERT_EQ(consumer->SubscribeFeeds(both, ListenerImpl::INCREMENTAL), 0);
@@ -130,6 +193,23 @@ TEST_F(Subscribe, ACallbackMaySeekListAndCloseButNotWaitForItself) {
   EXPECT_EQ(Read(*consumer, 2).offsets(0), Range(3, 5));
   EXPECT_EQ(consumer->Unsubscribe(), 0);
   EXPECT_EQ(callback.use_count(), 1);
+}
+
+TEST_F(Subscribe, APauseOutlivesTheCallbackThatMadeItAndTheTopicsGrowth) {
+  Append(0, 1);
+  Append(1, 1);
+  const Consumer consumer = Open();
+  const auto callback = std::make_shared<OnRebalance>([&](bool isAssigned, FeedList feeds) {
+    if (isAssigned && feeds.size() == 2) EXPECT_EQ(consumer->Pause(first), 0);
+  });
+  ASSERT_EQ(consumer->SubscribeTopics(std::vector<StringRef>{"/s:t"}, callback), 0);
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Offsets());
+  streams.SetTopic(stream, "t", 3);
+  Append(2, 1);
+  consumer->RefreshTopicSubscriptions();
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Offsets());
+  ASSERT_EQ(consumer->Resume(first), 0);
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(0, 1));
 }
 
 TEST_F(Subscribe, TopicsAreListedAndCounted) {

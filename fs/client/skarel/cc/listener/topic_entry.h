@@ -39,15 +39,32 @@ enum TopicSubscriptionType {
   NONE_LG_TOPIC_SUBSCRIPTION = 3,
 };
 
+// When the user asked for something, by the wall clock in milliseconds.
+struct Asked {
+  int64_t at;
+  bool isFresh = true;  // no look-up has ended since, so the user's call still waits for it
+};
+
 // What is not constant is guarded by the subscriptions' mutex.
 struct ListenerTopicEntry {
   const std::string streamName;  // normalised
   const std::string topicName;
   const TopicSubscriptionType type;
 
-  std::set<int> explicitFeeds = {};
-  bool isLeaving = false;  // no longer subscribed, but its partitions are yet to be revoked
+  Asked asked;
+  std::map<int, Asked> explicitFeeds = {};
+  bool isDropped = false;  // no longer subscribed
   bool isAwaited = false;  // looked for in vain: once it is there, it starts with its first message
+  uint64_t lookedUpAt = 0;  // the number of the last look-up that was applied
+
+  // The topic as a look-up last found it, and its partitions as they were when it was lost.
+  struct {
+    Fid stream = {};
+    int uniq = 0;
+    int64_t at = 0;  // as Asked has it
+    std::set<int> ids = {};
+  } seen = {};
+  std::map<int, FeedRef> lost = {};
 
   // Of the topic that has this name now. Without a stream none is known.
   StreamRef stream = {};

@@ -22,6 +22,7 @@ int TopicRefresher::Register(Subscriber* who, Callback callback, const char* ver
   }
   if (int err = change()) return err;
   *who = {std::move(callback), true};
+  ++numChanges_;
   thread_.Wake();
   return 0;
 }
@@ -57,6 +58,14 @@ void TopicRefresher::Refresh() {
   if (!listener_.closing()) UpdateListTopicSubscriptions();
 }
 
+bool TopicRefresher::LookUp(const std::function<void()>& ask) {
+  const uint64_t before = numChanges_;
+  subscriptionMtxPA_.unlock();
+  ask();
+  subscriptionMtxPA_.lock();
+  return numChanges_ == before && !listener_.closing();
+}
+
 void TopicRefresher::Report(Subscriber* who, const std::deque<SkarelTopicFeed>& topics) {
   who->isNew = false;
   std::vector<const SkarelTopicFeed*> list;
@@ -67,8 +76,13 @@ void TopicRefresher::Report(Subscriber* who, const std::deque<SkarelTopicFeed>& 
 
 void TopicRefresher::UpdateRegexTopicSubscriptions() {
   std::vector<std::string> matching;
-  if (regex_) {
-    const int err = FetchTopicsForRegex(listener_, *regex_, /*withDeleted=*/false, &matching);
+  if (const std::optional<RegexSubscription> regex = regex_) {
+    int err = 0;
+    if (!LookUp([&] {
+          err = FetchTopicsForRegex(listener_, *regex, /*withDeleted=*/false, &matching);
+        })) {
+      return;
+    }
     if (err != 0 && !MeansNoTopic(err)) return;
     if (err != 0) matching.clear();
   }
@@ -83,9 +97,16 @@ void TopicRefresher::UpdateListTopicSubscriptions() {
   bool changed = ofList_.isNew;
   std::deque<SkarelTopicFeed> topics;
   for (auto& [stream, ofStream] : listed_) {
-    std::vector<StringRef> names;
+    std::vector<std::string> names;  // another list may take the place of this one meanwhile
     for (const auto& [name, known] : ofStream) names.push_back(name);
-    const TopicRows found = LookUpTopics(listener_, stream, names);
+    TopicRows found;
+    const auto ask = [&, path = stream] {
+      found = LookUpTopics(listener_, path, std::vector<StringRef>(names.begin(), names.end()));
+    };
+    if (!LookUp(ask)) {
+      ofList_.isNew |= changed;
+      return;
+    }
     auto row = found.rows.begin();
     for (auto& [name, known] : ofStream) {
       Listed now = IsGone(*row) ? Listed() : known;

@@ -36,6 +36,8 @@ class TopicRefresher {
   [[nodiscard]] int Register(Subscriber* who, Callback callback, const char* verb,
                              const std::function<int()>& change);
   void Refresh();
+  // Runs a look-up without the lock. False when its result is of no use any more.
+  [[nodiscard]] bool LookUp(const std::function<void()>& ask);
   void UpdateRegexTopicSubscriptions();
   void UpdateListTopicSubscriptions();
   void Report(Subscriber* who, const std::deque<SkarelTopicFeed>& topics);
@@ -43,6 +45,7 @@ class TopicRefresher {
   ListenerImpl& listener_;
 
   CallbackMutex subscriptionMtxPA_;  // guards what follows; held over the callbacks
+  uint64_t numChanges_ = 0;          // of what is asked for
   Subscriber ofRegex_;
   std::optional<RegexSubscription> regex_;
   std::vector<std::string> matching_;

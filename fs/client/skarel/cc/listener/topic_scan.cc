@@ -89,7 +89,7 @@ int RegexSubscription::ParseAndValidate(StringRef regex, const char* blacklist) 
   };
   StringRef stream, ignored;
   if (!split(regex, &stream, &regexTopicNameWithPrefix)) return EINVAL;
-  if (blacklist && !split(blacklist, &ignored, &blacklistWithPrefix)) return EINVAL;
+  if (blacklist && *blacklist && !split(blacklist, &ignored, &blacklistWithPrefix)) return EINVAL;
   regexFullPath = SkarelClient::GetNormalizedStreamName(regex);
   streamName = stream;
   return 0;

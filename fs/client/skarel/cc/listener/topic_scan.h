@@ -14,7 +14,8 @@ class JsonRecord;
 
 // "/stream:pattern", and the pattern of topics to leave out. Only servers evaluate them.
 struct RegexSubscription {
-  // EINVAL unless both are full names. The second may be null, and its stream does not count.
+  // EINVAL unless both are full names. The second may be null or empty, and its stream does
+  // not count.
   [[nodiscard]] int ParseAndValidate(StringRef regex, const char* blacklist);
 
   std::string regexFullPath;

@@ -10,6 +10,8 @@ bool ProducerRecordBatch::TemporallyClose(int64_t timestamp) const {
     return static_cast<uint64_t>(std::max(timestamp, other)) - std::min(timestamp, other) <=
            kTimestampWindow;
   };
+  // In a row that has a time, a message without one would read as having that.
+  if (numRecords_ > 0 && IsTimestampSet() != (timestamp >= 0)) return false;
   return !IsTimestampSet() || (isNear(minTimestamp_) && isNear(maxTimestamp_));
 }
 

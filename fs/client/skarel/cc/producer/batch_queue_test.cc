@@ -63,9 +63,11 @@ TEST_F(BatchQueueTest, ABatchEndsByCountSizeOrTime) {
   EXPECT_FALSE(Add(1, 31'001));
   EXPECT_FALSE(Add(1, INT64_MAX));
   EXPECT_FALSE(Add(1, INT64_MIN));
-  // A record without a time must not widen the window, which a short has to span.
-  EXPECT_TRUE(Add(1, 0) && Add(1) && Add(1, 30'000));
-  EXPECT_FALSE(Add(1, 60'000));
+  // In a row that has a time, a record without one would read as having that.
+  EXPECT_TRUE(Add(1));
+  EXPECT_FALSE(Add(1, 0));
+  EXPECT_TRUE(Add(1, 30'000));
+  EXPECT_FALSE(Add(1));
 }
 
 TEST_F(BatchQueueTest, FullBatchesLeaveWhenTheyFillAPutAndOthersWhenAsked) {

@@ -91,7 +91,7 @@ TEST_F(ProducerTest, StoresTimesAsTheTopicAsksInEitherLayout) {
   Send({.time = 5});
   producer.reset();
   for (const StreamMessage& message : Stored()) times.push_back(message.time);
-  EXPECT_EQ(times, (std::vector<int64_t>{1000, 873, 872, 1000, now, 777}));
+  EXPECT_EQ(times, (std::vector<int64_t>{now, 873, 872, 1000, now, 777}));
   EXPECT_EQ(std::tuple(records[0].offset, Stored()[0].producer), std::tuple(1, "me"));
   const auto puts = cluster.requests<PutRequest>(kTableServers, PutProc);
   EXPECT_EQ(puts.back().compressedrows(0).compressedkeylength(),
