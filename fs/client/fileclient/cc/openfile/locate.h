@@ -60,12 +60,11 @@ inline bool LeadsNowhere(int err) {
 }
 
 // Names are remembered for a while. When it turns out that the file behind one is gone, the path is
-// forgotten and all done once more, from the look-up on. With `isFresh` the servers have just been
-// asked for the file, and ENOENT is about something else.
+// forgotten and all done once more, from the look-up on.
 template <class Attempt>
-[[nodiscard]] int TwiceIfStale(const Located& found, Attempt attempt, bool isFresh = false) {
+[[nodiscard]] int TwiceIfStale(const Located& found, Attempt attempt) {
   const int err = attempt();
-  if ((err != ESTALE && (err != ENOENT || isFresh)) || !found.client) return err;
+  if ((err != ESTALE && err != ENOENT) || !found.client) return err;
   found.client->DeletePathFromCache(found.path);
   return attempt();
 }
@@ -74,11 +73,14 @@ template <class Attempt>
 template <class Operation>
 [[nodiscard]] int WithStaleRetry(const PathScope& scope, std::string_view path, Located* found,
                                  const LocateOptions& options, Operation operation) {
-  const auto attempt = [&] {
-    const int err = Locate(scope, path, found, options);
-    return err != 0 ? err : operation(*found);
-  };
-  return TwiceIfStale(*found, attempt, options.skipCache);
+  Fid lacking;  // something else than the file itself, which the servers had just named
+  return TwiceIfStale(*found, [&] {
+    if (int err = Locate(scope, path, found, options)) return err;
+    if (found->fid == lacking) return ENOENT;
+    const int err = operation(*found);
+    if (err == ENOENT && options.skipCache) lacking = found->fid;
+    return err;
+  });
 }
 
 // The same for a listing that goes on behind `cookie`, which only the directory that gave it
