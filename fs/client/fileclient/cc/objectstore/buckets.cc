@@ -69,6 +69,7 @@ class Departure {
 
   // Moves it aside. A server may refuse that, and then it stays where it is.
   void Begin() {
+    entry_.clear();
     // In between, others may move it out and back.
     for (int tries = 0; tries < 5 && entry_.empty(); ++tries) {
       const int err =
@@ -334,13 +335,17 @@ int ObjectStore::removeS3Bucket(const std::string& name, const std::string& doma
   int err = CheckRegistered(client(), domain, name, directory);
   for (int tries = 0; departure.isOthers() && err == 0 && tries < 10; ++tries) {
     SleepFor(std::chrono::milliseconds(200));
+    departure.Begin();  // they may have failed and moved it back
     err = CheckRegistered(client(), domain, name, directory);
   }
   if (err == ENOENT && !departure.isOurs()) return failed(err);
-  if (err == 0) err = sendBucketDeleteToDiva(domain, known.bucketprops().accountname(), name);
+  const bool isAsked = err == 0;
+  if (isAsked) err = sendBucketDeleteToDiva(domain, known.bucketprops().accountname(), name);
   // Not known any more: the answer to an earlier try was lost.
   if (err != 0 && err != ENOENT) {
-    if (CheckRegistered(client(), domain, name, directory) == 0) departure.TakeBack();
+    const bool isKept =
+        isAsked ? CheckRegistered(client(), domain, name, directory) == 0 : departure.isOurs();
+    if (isKept) departure.TakeBack();
     return err;
   }
   if (gone != 0) return failed(gone);

@@ -129,7 +129,17 @@ class ObjectStoreTest : public ::testing::Test {
   size_t CountRows(const std::string& path) {
     return cluster_.tables().Rows(cluster_.tables().Find(path)).size();
   }
-  // Enters an object into a bucket's index.
+  // What can be read of a bucket's index.
+  test::Rows ListObjects(KivClient& client, const standin::Fid& olt) {
+    test::Rows rows;
+    InodeRef table;
+    if (client.OpenTableWithFid({olt.cid, olt.cinum, olt.uniq}, &table) != 0 ||
+        test::Scan(*table, "", "", false, &rows) != 0) {
+      rows.clear();
+    }
+    return rows;
+  }
+  // Enters an object into it.
   int PutObject(KivClient& client, const standin::Fid& olt, const std::string& key) {
     InodeRef table;
     if (int err = client.OpenTableWithFid({olt.cid, olt.cinum, olt.uniq}, &table)) return err;
@@ -339,10 +349,10 @@ TEST_F(ObjectStoreTest, ManyWhoMakeAndRemoveTheSameBucketsMixNoRows) {
           }
           ++made;
           const auto olt = find([&](const auto& it) { return it.second.owneruid() == before; });
-          EXPECT_FALSE(hasRow(olt, [&](const auto& row) {
-            return !row.first.starts_with(domain) ||
-                   strtoull(&row.first[domain.size()], nullptr, 10) < before;
-          })) << name;
+          for (const auto& [key, value] : ListObjects(gateway, olt)) {
+            EXPECT_TRUE(key.starts_with(domain)) << key;
+            EXPECT_GT(strtoull(&key[domain.size()], nullptr, 10), before) << name;
+          }
           break;
         }
         case 2: {
