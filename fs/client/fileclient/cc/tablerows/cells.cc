@@ -114,7 +114,8 @@ void KivoCColumnFamily::SortForMutation(char type) {
   }
   for (size_t i = 0; i < kvs.size(); ++i) {
     kvs[i].firstCell = i == 0 || kvs[i - 1].lastCell;
-    kvs[i].lastCell = i + 1 == kvs.size() || kvs[i + 1].qualifier != kvs[i].qualifier;
+    kvs[i].lastCell = i + 1 == kvs.size() || kvs[i + 1].qualifier != kvs[i].qualifier ||
+                      kvs[i].DeletesFamily(type);  // behind which the encoder takes nothing
   }
 }
 
