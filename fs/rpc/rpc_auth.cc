@@ -59,7 +59,7 @@ bool RpcPeer::TakeConnId(uint32_t connId) {
   return true;
 }
 
-int RpcPeer::KeyShown(RpcConnection* conn, bool withTicket) {
+int RpcPeer::KeyShown(RpcConnection* conn, bool isFirst) {
   if (!anon_) {  // this side has connected, and one answer decides for all connections
     MarkAuthenticated();
     return 0;
@@ -71,7 +71,7 @@ int RpcPeer::KeyShown(RpcConnection* conn, bool withTicket) {
     if (int err = TakeTicket(std::move(ticket), conn->peerKeyType_)) return err;
   }
   conn->connectState_ = Connected;
-  if (!withTicket) module_.CloseDuplicates(this, *conn);
+  if (!isFirst) module_.CloseDuplicates(this, *conn);
   SetConnected();
   return 0;
 }

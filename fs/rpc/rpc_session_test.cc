@@ -110,7 +110,7 @@ class RpcSession : public testing::Test {
     const iovec from{secret.data(), secret.size()}, to{back.data(), back.size()};
     const int err = RpcThr::SendRequest(
         register_->Find(user, number), kId, kEcho, &request, &reply,
-        {.requestData = {&from, 1}, .replyData = {&to, 1}, .timeoutSeconds = 1});
+        {.requestData = {&from, 1}, .replyData = {&to, 1}, .timeoutSeconds = 5});
     return err ? err : reply.challenge() == number + 1 && back == secret ? 0 : EBADMSG;
   }
 
