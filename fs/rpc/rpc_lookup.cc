@@ -411,9 +411,13 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
 }
 
 bool RpcBindingInstance::CloseDuplicates(RpcPeer* peer, const RpcConnection& conn) {
+  // Those that have joined later belong with it.
+  const auto isOlder = [&](const RpcConnection& other) {
+    return !conn.peer_ || other.myConnId_ < conn.myConnId_;
+  };
   std::vector<RpcConnection*> same;
   for (const auto& other : peer->connections_) {
-    if (other.get() != &conn && other->connectState_ == RpcPeer::Connected &&
+    if (isOlder(*other) && other->connectState_ == RpcPeer::Connected &&
         other->ip_.Equals(conn.ip_)) {
       same.push_back(other.get());
     }

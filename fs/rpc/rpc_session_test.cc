@@ -320,6 +320,23 @@ TEST_F(RpcSession, ClientsCountTheirConnectionsAnew) {
   for (uint64_t i = 0; i < 3; i++) EXPECT_EQ(CallBack(kClient, i), 0);
 }
 
+// A client that comes back may have lost them without a word.
+TEST_F(RpcSession, OnlyStaleConnectionsOfAClientEnd) {
+  const auto first = Connect(kClient, 1);
+  EXPECT_EQ(first->Authenticate(), 0);
+  std::vector<std::unique_ptr<Caller>> further;
+  for (size_t i = 0; i <= RpcThr::GetLocalIpAddresses().size(); i++) {
+    further.push_back(Connect(kClient, 2 + i));
+    further.back()->Join(first->key());
+    EXPECT_TRUE(Introduce(further.back().get()));
+  }
+  EXPECT_TRUE(Introduce(first.get()));
+  for (const auto& caller : further) EXPECT_TRUE(caller->connected());
+  LogIn(kClient, 100);
+  EXPECT_FALSE(first->connected());
+  for (const auto& caller : further) EXPECT_FALSE(caller->connected());
+}
+
 // But for those of a client that others of its connections have shown.
 TEST_F(RpcSession, ConnectionsThatShowNothingEnd) {
   RpcBinding::timeoutSeconds_ = 1;
@@ -376,11 +393,13 @@ TEST_F(RpcSession, AThousandClientsAmongStrangers) {
           call(further.get());
           further->Serve();
           const std::string heard = first->sent();
+          const int served = first->served();
           first.reset();
           listeners.push_back(Repeat(heard));
           const auto again = Connect(user, ++connId, place);
           ASSERT_EQ(again->Authenticate(), 0);
           call(again.get());
+          EXPECT_EQ(served + further->served() + again->served(), 3);  // each by the client itself
           trim(&strangers, [](const auto& one) { return one->socket().fd(); });
           trim(&listeners, [](const auto& one) { return one.get(); });
         }
