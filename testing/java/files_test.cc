@@ -201,6 +201,7 @@ TEST_F(JavaTest, TellsWhereThingsAre) {
       gateway->add_hosts(0x7f000001);
     }
   });
+  cluster.Inject(DivaProgramId, diva::ClusterInfoProc, Fault::Status(EPERM));
   Java("Names.places", cluster.server(0).port());
   EXPECT_EQ(cluster.calls(DivaProgramId, diva::GetZkConnectStringProc), 1u);
 

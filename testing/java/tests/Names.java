@@ -136,6 +136,7 @@ class Names extends Cluster {
     check(Arrays.stream(servers).anyMatch(word -> word == (0x7f000001L << 32 | serverPort)));
     equal("127.0.0.1:5181", KivoClient.getZkConnectString(client, false));
     equal("127.0.0.1:5181", KivoClient.getZkConnectString(client, true));
+    equal(0L, kivo.getStatus(client).capacity()); // refused
     equal(1L << 40, kivo.getStatus(client).capacity());
 
     GatewaySource source = new GatewaySource();

@@ -198,6 +198,18 @@ TEST_F(ObjectStoreTest, NothingButABucketIsTakenOverOrEmptied) {
   EXPECT_TRUE(Exists("/p/plain/keep"));
 }
 
+// Servers hear of it late; or never, when somebody has removed it.
+TEST_F(ObjectStoreTest, ANewAccountIsConfirmedWithinAMinuteOrNotAtAll) {
+  const auto isUnknown = [&](int times) {
+    cluster_.Inject(standin::kAccountServers, S3AccountCreateConfirmProc, Fault::Status(ENOENT),
+                    times);
+  };
+  isUnknown(3);
+  EXPECT_EQ(MakeAccount(), 0);
+  isUnknown(Procedures::kAlways);
+  EXPECT_EQ(MakeAccount("other"), ENOENT);
+}
+
 TEST_F(ObjectStoreTest, AVolumeCountsOnceItIsMountedWhereItBelongs) {
   With([&] { store_.outcome = "PARTIAL", store_.mountsNewVolumes = false; });
   EXPECT_EQ(MakeAccount(), -1);  // it is mounted, but the command does not say so
