@@ -26,7 +26,12 @@ constexpr uint32_t kNoUid = 0xffffffff;
 // user.
 int FindUser(KivClient& client, const char* name, uint32_t uid, SavedIdentity* user) {
   if (!name && uid == kNoUid) return 0;
-  if (!client.MayImpersonate()) return client.HadImpersonation() ? EACCES : 0;
+  if (!client.MayImpersonate()) {
+    if (client.HadImpersonation()) return EACCES;
+    KTRACE(LibHdfsApi, Err,
+           "Impersonation is disabled; all attempts at impersonation will use the process user");
+    return 0;
+  }
   if (name && uid != kNoUid) return EINVAL;
   currentUserInfo found;
   if (int err =
