@@ -21,6 +21,9 @@ class Model : public ConsumerTest, public testing::WithParamInterface<bool> {
   explicit Model(std::string serverKey = {})
       : ConsumerTest({.servers = kServers, .replicas = 2, .serverKey = std::move(serverKey)}) {
     config.SetGroupId("g");
+    cluster.habits.repeatDeals = Below(2);
+    cluster.habits.parkNotified = Below(2);
+    cluster.habits.retriedScans = Below(2) * 10;
   }
   void TearDown() override {
     if (HasFailure()) fprintf(stderr, "SEED=%d\n", seed);
