@@ -6,12 +6,20 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cassert>
 #include <cstdint>
 
 namespace kivo::fs {
 
+// Set on threads that serve others and must not fall asleep: they would keep those from going on.
+inline thread_local bool t_mustNotWait = false;
+
+// Stands before whatever puts a thread to sleep until another has done something.
+inline void MayWaitHere() { assert(!t_mustNotWait); }
+
 // Waking takes no more than the address, so the word may be gone by then.
 inline void Futex(std::atomic<uint32_t>* word, int operation, uint32_t value) {
+  if (operation == FUTEX_WAIT) MayWaitHere();
   syscall(SYS_futex, word, operation | FUTEX_PRIVATE_FLAG, value, nullptr, nullptr, 0);
 }
 

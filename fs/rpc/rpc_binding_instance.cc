@@ -66,6 +66,7 @@ RpcBindingInstance::RpcBindingInstance(RpcServer* server)
 // ---- Calls
 
 void RpcBindingInstance::ForgetWA(RpcWorkArea* wa) {
+  wa->LeaveStoppable();
   if (!wa->ListNode<OnRpcTimer>::linked()) return;
   wa->LeaveTimer();
   timed_--;
@@ -102,9 +103,18 @@ void RpcBindingInstance::RunFinished() {
 }
 
 void RpcBindingInstance::RememberWA(RpcWorkArea* wa, uint64_t timeoutMillis) {
-  if (timed_++ == 0 && !std::exchange(callTimerRuns_, true)) StartCallTimer();
+  if (timed_++ == 0) KeepCallTimer();
   wa->timeoutEra_ = rpcStartEra_ + timeoutMillis / kTickMillis;
   running_[wa->timeoutEra_ % kWheelSlots].push_back(wa);
+}
+
+void RpcBindingInstance::WatchStop(RpcWorkArea* wa) {
+  if (stoppable_.empty()) KeepCallTimer();
+  stoppable_.push_back(wa);
+}
+
+void RpcBindingInstance::KeepCallTimer() {
+  if (!std::exchange(callTimerRuns_, true)) StartCallTimer();
 }
 
 void RpcBindingInstance::StartCallTimer() {
@@ -124,8 +134,13 @@ void RpcBindingInstance::RunCallTimer() {
     wa = next;
   }
   while (RpcWorkArea* wa = due.front()) wa->callBinding->TimeoutCall(wa);
+  for (RpcWorkArea* wa = stoppable_.front(); wa;) {
+    RpcWorkArea* next = stoppable_.next(wa);
+    if (*wa->options.stop) wa->callBinding->StopCall(wa);
+    wa = next;
+  }
   rpcStartEra_++;
-  callTimerRuns_ = timed_ > 0;
+  callTimerRuns_ = timed_ > 0 || !stoppable_.empty();
   if (callTimerRuns_) StartCallTimer();
 }
 

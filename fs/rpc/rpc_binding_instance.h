@@ -68,6 +68,8 @@ class RpcBindingInstance {
 
   // Ends the call with ETIMEDOUT when its time is over.
   void RememberWA(RpcWorkArea* wa, uint64_t timeoutMillis);
+  // Ends the call soon after its `stop` is set.
+  void WatchStop(RpcWorkArea* wa);
   void ForgetWA(RpcWorkArea* wa);
 
   // Has a compression thread parse the reply to the call, which ends then.
@@ -151,6 +153,7 @@ class RpcBindingInstance {
 
   void RunFinished();
   void StartCallTimer();
+  void KeepCallTimer();
   void RunCallTimer();
   void RunToSend();
 
@@ -183,11 +186,12 @@ class RpcBindingInstance {
   GlobalDispatchWA toSendWA_;
   uint64_t newCalls_ = 0;  // that the statistics do not have yet
 
-  // The call timer. It rests while no call can time out.
+  // The call timer. It rests while no call can time out or be stopped.
   uint64_t rpcStartEra_ = 0;  // the next tick
   int timed_ = 0;             // calls in running_
   bool callTimerRuns_ = false;
   std::array<List<RpcWorkArea, OnRpcTimer>, kWheelSlots> running_;  // by the tick that ends them
+  List<RpcWorkArea, RpcStoppable> stoppable_;
   GlobalDispatchWA callTimerWA_;
 
   std::vector<std::unique_ptr<RpcConnection>> unbound_;  // accepted; the first frame is not here

@@ -14,6 +14,7 @@
 //   kErrInvalidTicket        the server refused the ticket
 //   kErrAuthenticateAgain    the server wants to see the ticket again: simply repeat the call
 //   EDEADLK                  a waiting call on the thread that would have to serve it
+//   ECANCELED                RpcCallOptions::stop is set
 //   ECONNREFUSED, ECONNRESET and other errno values of a connection that failed
 #pragma once
 
@@ -79,6 +80,11 @@ struct RpcCallOptions {
 
   // 0: RpcBinding::timeoutSeconds_, or connectTimeoutMillis_ while there is no connection yet.
   uint32_t timeoutSeconds = 0;
+
+  // Once it is set, the call ends within a tenth of a second or so, also one that would wait
+  // without end. Only one whose memory the peer may still use goes on. The flag stays until the
+  // call has ended.
+  const std::atomic<bool>* stop = nullptr;
 };
 
 // Gets the calls of programs that a host process serves: the module, the two pointers by which the

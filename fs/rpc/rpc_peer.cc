@@ -60,6 +60,7 @@ void RpcPeer::NewCall(RpcWorkArea* wa) {
     if (millis == 0) millis = timeoutSeconds_ * uint64_t{1000};
     module_.RememberWA(wa, millis);
   }
+  if (wa->options.stop && connectState_ != Program) module_.WatchStop(wa);
   wa->callId = ++nextCallId_;
   ConnectToPeer(wa);
 }
@@ -186,22 +187,37 @@ void RpcPeer::LogTimeout(const RpcWorkArea& wa) const {
   }
 }
 
+RpcConnection* RpcPeer::HeldBy(const RpcWorkArea& wa) const {
+  // The rest of its frame would come from buffers that its owner takes back.
+  const bool lent = wa.state_ == RpcWorkArea::Xmitting &&
+                    (!wa.options.requestData.empty() || (wa.isReply_ && wa.context->offloaded_));
+  const bool spliced =
+      wa.state_ == RpcWorkArea::WaitingForReply && wa.conn && wa.conn->MayHoldDataOf(wa);
+  return lent || spliced ? wa.conn : nullptr;
+}
+
+bool RpcPeer::AbandonsMemory(const RpcWorkArea& wa) {
+  return calls_.Find(wa.callId) == &wa && MayLendMemory(*this, wa);
+}
+
+void RpcPeer::GiveUp(RpcWorkArea* wa, int err) {
+  SetRpcDebugState();
+  if (calls_.Find(wa->callId) == wa) calls_.Remove(wa);
+  for (const auto& conn : connections_) conn->DiscardData(wa);
+  module_.Complete(wa, err);
+}
+
 void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
   LogTimeout(*wa);
-  SetRpcDebugState();
-  // The rest of its frame would come from buffers that its owner takes back.
-  const bool lent = wa->state_ == RpcWorkArea::Xmitting &&
-                    (!wa->options.requestData.empty() || (wa->isReply_ && wa->context->offloaded_));
-  const bool spliced =
-      wa->state_ == RpcWorkArea::WaitingForReply && wa->conn && wa->conn->MayHoldDataOf(*wa);
-  RpcConnection* const broken = lent || spliced ? wa->conn : nullptr;
-  const bool unanswered = calls_.Find(wa->callId) == wa;
-  const bool abandonsMemory = unanswered && MayLendMemory(*this, *wa);
-  if (unanswered) calls_.Remove(wa);
-  for (const auto& conn : connections_) conn->DiscardData(wa);
-  module_.Complete(wa, ETIMEDOUT);
+  RpcConnection* const broken = HeldBy(*wa);
+  const bool abandonsMemory = AbandonsMemory(*wa);
+  GiveUp(wa, ETIMEDOUT);
   if (abandonsMemory) return CloseAllConnections(ECONNRESET);
   if (broken) broken->CloseConnection(ETIMEDOUT);
+}
+
+void RpcPeer::StopCall(RpcWorkArea* wa) {
+  if (!HeldBy(*wa) && !AbandonsMemory(*wa)) GiveUp(wa, ECANCELED);
 }
 
 void RpcPeer::CloseAllConnections(int err) {

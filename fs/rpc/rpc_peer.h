@@ -108,6 +108,8 @@ class RpcPeer final : public RpcBinding,
   void NewCall(RpcWorkArea* wa);
   void NewCallCB(RpcWorkArea* wa);  // of a dispatcher queue
   void TimeoutCall(RpcWorkArea* wa);
+  // Ends it with ECANCELED, if no connection has to close for that. Else it goes on.
+  void StopCall(RpcWorkArea* wa);
   // Lets the connections take what waits.
   void Transmit();
 
@@ -224,6 +226,10 @@ class RpcPeer final : public RpcBinding,
   void TransferByRdma(RpcWorkArea* wa);
   static void OncSendRdmaDone(void* wa, int err);
   void LogTimeout(const RpcWorkArea& wa) const;
+  // What has to close when the call is given up: a connection, or all for the peer's RDMA.
+  RpcConnection* HeldBy(const RpcWorkArea& wa) const;
+  bool AbandonsMemory(const RpcWorkArea& wa);
+  void GiveUp(RpcWorkArea* wa, int err);
   void MarkAuthenticated();
   void ForgetKeys();
   void Close(int err);

@@ -218,6 +218,24 @@ TEST_F(RpcToPeer, CallsEndWhateverHappens) {
   EXPECT_GT(good, 0);
 }
 
+TEST_F(RpcToPeer, StoppedCallsEndAndDisturbNoOther) {
+  ASSERT_EQ(Ask(), 0);
+  const auto stopped = [this](const RpcCallOptions& options) {
+    return RpcThr::SendRequest(binding_, kProgram, kEcho | kRpcNeverTimesOut, &request_, &reply_,
+                               options);
+  };
+  std::atomic<bool> stop = false;
+  peer_.Inject(kProgram, kEcho, Fault::Deliver({.silent = true}));
+  std::jthread owner([&] {
+    std::this_thread::sleep_for(milliseconds(50));
+    stop = true;
+  });
+  EXPECT_EQ(stopped({.stop = &stop}), ECANCELED);
+  EXPECT_EQ(stopped({.stop = &stop}), 0) << "its reply is quicker than the look at the flag";
+  EXPECT_EQ(Ask(), 0);
+  EXPECT_EQ(peer_.connections(), 1);
+}
+
 // As if the socket's host had lost its power: nothing is acknowledged any more.
 int DropAllThatComes(int socket) {
   sock_filter nothing = {BPF_RET | BPF_K, 0, 0, 0};

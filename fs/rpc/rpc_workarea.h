@@ -20,7 +20,9 @@ class RpcPeer;
 // starting a call allocates nothing.
 //
 // Code outside the RPC engine only stores it. In the engine it belongs to the module's thread.
-class RpcWorkArea : public ListNode<struct InRpcQueue>, public ListNode<struct OnRpcTimer> {
+class RpcWorkArea : public ListNode<struct InRpcQueue>,
+                    public ListNode<struct OnRpcTimer>,
+                    public ListNode<struct RpcStoppable> {
  public:
   enum State : uint8_t {
     Invalid,
@@ -34,6 +36,7 @@ class RpcWorkArea : public ListNode<struct InRpcQueue>, public ListNode<struct O
 
   void LeaveQueue() { ListNode<InRpcQueue>::Unlink(); }
   void LeaveTimer() { ListNode<OnRpcTimer>::Unlink(); }
+  void LeaveStoppable() { ListNode<RpcStoppable>::Unlink(); }
 
   // What its owner asked for.
   RpcPeer* callBinding;

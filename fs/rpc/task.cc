@@ -122,6 +122,12 @@ void WakeupAsyncWaiters(void* list, int err) {
   }
 }
 
+void Condition::Remove(WaiterWA* waiter) {
+  WaiterWA** link = &waiters_;
+  while (*link && *link != waiter) link = &(*link)->next;
+  if (*link) *link = waiter->next;
+}
+
 // So operations of one queue that wait their turn keep their order.
 void Condition::WakeOldestFirst() {
   WaiterWA* oldest = nullptr;

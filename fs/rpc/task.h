@@ -252,6 +252,13 @@ class Condition {
     if (waiters_) WakeOldestFirst();
   }
 
+  // For who waits for something else, too: cb(arg, 0) runs in NotifyAll, unless the waiter is
+  // removed before.
+  void Add(WaiterWA* waiter, CallbackFunc cb, void* arg) {
+    AddAsyncWaiter(waiter, &waiters_, cb, arg, 0);
+  }
+  void Remove(WaiterWA* waiter);
+
  private:
   void WakeOldestFirst();
 

@@ -71,7 +71,8 @@ typedef struct {
 } GniGetPathFromFidWA;
 
 /* `fs` is a cluster, from getFS; `fh` an open file. `h` is the former beside a fid, and without one
- * the latter. Every call on a file comes after the writes that were made before it. */
+ * the latter. Every call on a file comes after the writes that were made before it. But what was
+ * written to an object can be read only after its sync. */
 typedef struct {
   GniCallbackFunc cgoCallback; /* not used */
   /* Starts 1 to 32 threads. The first call counts. */

@@ -9,6 +9,7 @@
 #include <mutex>
 #include <random>
 
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/dispatch.h"
 
@@ -32,7 +33,7 @@ class RealClock final : public Clock {
 
   void Sleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) override {
     std::unique_lock lock(mutex_);
-    wake_.wait_for(lock, time, [stop] { return stop && *stop; });
+    wake_.wait_for(lock, time, [stop] { return (stop && *stop) || StopsWith::IsSet(); });
   }
   // With the lock, nobody is between the look at his `stop` and his sleep.
   void WakeAll() {
@@ -82,14 +83,17 @@ void GetTime(uint32_t* sec, uint32_t* husec) {
 }
 
 void SleepFor(std::chrono::milliseconds time, const std::atomic<bool>* stop) {
-  if (time.count() > 0) CurrentClock().Sleep(time, stop);
+  if (time.count() > 0 && !StopsWith::IsSet()) CurrentClock().Sleep(time, stop);
 }
 bool SkipSleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) {
   Clock& clock = CurrentClock();
   if (clock.IsInstant()) clock.Sleep(time, stop);
   return clock.IsInstant();
 }
-void WakeSleepers() { TheRealClock().WakeAll(); }
+void WakeSleepers() {
+  TheRealClock().WakeAll();
+  WakeStopped();
+}
 
 int DivaBackoffSecs(int numTries, bool isHardMount) {
   return isHardMount ? std::min(numTries, 90) : 1;

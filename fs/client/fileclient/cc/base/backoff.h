@@ -8,6 +8,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <utility>
 
 namespace kivo::fs {
 
@@ -40,6 +41,24 @@ void SleepFor(std::chrono::milliseconds time, const std::atomic<bool>* stop = nu
 bool SkipSleep(std::chrono::milliseconds time, const std::atomic<bool>* stop);
 // Lets those who sleep look at their `stop`. Call it after setting one.
 void WakeSleepers();
+
+// What the calling thread does until the end of the scope is of no use once *stop is set: its
+// sleeps end then, and so do its operations (StartOptions::stop has their rule). Null interrupts an
+// outer scope, for a callback of the host.
+class StopsWith {
+ public:
+  explicit StopsWith(const std::atomic<bool>* stop) : outer_(std::exchange(current_, stop)) {}
+  StopsWith(const StopsWith&) = delete;
+  ~StopsWith() { current_ = outer_; }
+
+  static const std::atomic<bool>* Current() { return current_; }
+  static bool IsSet() { return current_ && *current_; }
+
+ private:
+  static inline thread_local const std::atomic<bool>* current_ = nullptr;
+
+  const std::atomic<bool>* const outer_;
+};
 
 // ---- Seconds to wait after try `numTries`, which counts from 1
 

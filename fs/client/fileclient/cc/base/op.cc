@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/read_ahead.h"
+#include "fs/client/fileclient/cc/base/step_threads.h"
 #include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/rpc/rpc_binding.h"
@@ -59,6 +60,7 @@ void Op::TakeThreadsIdentity() {
 
 int Op::Wait(Task<int> task) {
   if (!task.await_ready() && KivoThreadPool::IsOnClientQueue()) return EDEADLK;
+  stop_ = StopsWith::Current();
   return Driver::Wait(std::move(task));
 }
 
@@ -69,6 +71,7 @@ void Op::Start(uint32_t home, Task<int> task, CallbackFunc cb, void* arg, StartO
   endsOnExecutor_ = options.endOnExecutor;
   asIfWaiting_ = options.asIfWaiting;
   readsAhead_ = options.readsAhead && HasReadAheadThreads();
+  stop_ = options.stop;
   if (client_) {
     client_->startedOps_.fetch_add(1, std::memory_order_relaxed);
     if (!task.await_ready() && !IsUserKnown()) task = LookUpUserFirst(std::move(task));
@@ -87,7 +90,9 @@ void Op::Ended(void* driver, int result) {
 int Op::StartAndWait(uint32_t home, Task<int> task) {
   if (KivoThreadPool::IsOnClientQueue()) return EDEADLK;
   const auto sleep = [&](Driver& thread) -> Task<int> {
-    co_return co_await thread.Park([&] { Start(home, std::move(task), &Driver::Wake, &thread); });
+    const StartOptions options{.stop = StopsWith::Current()};
+    co_return co_await thread.Park(
+        [&] { Start(home, std::move(task), &Driver::Wake, &thread, options); });
   };
   Driver thread;
   return thread.Wait(sleep(thread));
@@ -133,7 +138,7 @@ Task<int> Delay(Op& op, std::chrono::milliseconds time, const std::atomic<bool>*
   if (!op.IsAtHome()) (void)co_await GoHome(op);
   if (SkipSleep(time, stop)) time = milliseconds(1);
   // A timer cannot be cut short, so `stop` is looked at between short ones.
-  while (time.count() > 0 && !(stop && *stop)) {
+  while (time.count() > 0 && !(stop && *stop) && !op.IsStopped()) {
     const milliseconds slice = std::min(time, milliseconds(200));
     time -= slice;
     (void)co_await op.Park(
@@ -146,6 +151,7 @@ Task<int> Delay(Op& op, std::chrono::milliseconds time, const std::atomic<bool>*
 Task<int> Send(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedureId,
                const google::protobuf::MessageLite* request,
                google::protobuf::MessageLite* response, RpcCallOptions options, Here here) {
+  options.stop = op.stop();
   if (op.waits()) {
     co_return RpcThr::SendRequest(binding, programId, procedureId, request, response, options);
   }
@@ -163,9 +169,10 @@ Task<int> Send(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedu
       here);
 }
 
-Task<int> RunBlocking(Op& op, std::function<int()> step, Here here) {
+Task<int> RunBlocking(Op& op, std::function<int()> step, bool othersWait, Here here) {
   auto run = [&] {
     const Op::OnThread asUser(op);
+    const StopsWith ends(op.stop());
     return step();
   };
   if (op.waits()) co_return run();
@@ -173,7 +180,7 @@ Task<int> RunBlocking(Op& op, std::function<int()> step, Here here) {
   AsyncTask task;
   task.func = [](void* arg, int) { (*static_cast<decltype(runAndWake)*>(arg))(); };
   task.arg = &runAndWake;
-  co_return co_await op.Park([&] { AsyncTaskExecutor::SubmitTask(&task, 0); }, here);
+  co_return co_await op.Park([&] { RunStep(&task, othersWait); }, here);
 }
 
 namespace {
@@ -212,7 +219,7 @@ Task<int> RunParallel(Op& op, size_t n, size_t width, std::function<Task<int>(Op
   for (Op& child : children) {
     child.Enter(op);
     child.Start(op.home(), team.Work(child), &Team::Ended, &team,
-                {.asIfWaiting = op.hasBlockingRules()});
+                {.asIfWaiting = op.hasBlockingRules(), .stop = op.stop()});
   }
   team.parked = &op;
   if (team.running != 0) (void)co_await op.Park([] {}, here);

@@ -41,6 +41,10 @@ struct StartOptions {
   // After a request it goes on on the RPC thread, since waking another would take as long as the
   // checksums do. Before steps that take longer it awaits GoAside.
   bool readsAhead = false;
+  // Once it is set, the operation sends nothing more and ends with ECANCELED as soon as it can.
+  // Only for what merely fetches, and for somebody who may go: what stores or commits goes on to
+  // its end. The flag stays until the operation has ended; whoever sets it calls WakeSleepers.
+  const std::atomic<bool>* stop = nullptr;
 };
 
 class Op : public Driver {
@@ -70,6 +74,9 @@ class Op : public Driver {
   // The two forms of a call differ in what they retry, and in some of what they send.
   bool hasBlockingRules() const { return waits() || asIfWaiting_; }
   bool readsAhead() const { return readsAhead_; }
+  // StartOptions::stop; for a thread that waits, that of its StopsWith.
+  const std::atomic<bool>* stop() const { return stop_; }
+  bool IsStopped() const { return stop_ && *stop_; }
   bool hasClient() const { return client_; }
   KivClient& client() const { return *client_; }
 
@@ -88,17 +95,23 @@ class Op : public Driver {
   Task<int> ActAsUser(const char* userName);
 
   // Lets the operation do a step for somebody else, such as sending what he has written. His
-  // credentials stay until the end of the scope, which may span awaits.
+  // credentials stay until the end of the scope, which may span awaits. No `stop` ends that step.
   class ActingAs {
    public:
     ActingAs(Op& op, const CredentialsMsg& creds)
-        : op_(op), saved_(std::exchange(op.creds_, {std::shared_ptr<void>(), &creds})) {}
+        : op_(op),
+          saved_(std::exchange(op.creds_, {std::shared_ptr<void>(), &creds})),
+          stop_(std::exchange(op.stop_, nullptr)) {}
     ActingAs(const ActingAs&) = delete;
-    ~ActingAs() { op_.creds_ = std::move(saved_); }
+    ~ActingAs() {
+      op_.creds_ = std::move(saved_);
+      op_.stop_ = stop_;
+    }
 
    private:
     Op& op_;
     std::shared_ptr<const CredentialsMsg> saved_;
+    const std::atomic<bool>* const stop_;
   };
 
   // Lets the calling thread act for the operation's user until the end of the scope.
@@ -135,6 +148,7 @@ class Op : public Driver {
   bool endsOnExecutor_ = false;
   bool asIfWaiting_ = false;
   bool readsAhead_ = false;
+  const std::atomic<bool>* stop_ = nullptr;
 };
 
 // The beginning of a callback entry: Op::Enter, or for a null work area cb(arg, EINVAL) and false.
@@ -164,7 +178,8 @@ Task<int> GoHome(Op& op);
 // on the home queue if none is idle.
 Task<int> GoAside(Op& op);
 
-// Waits, but not on once `stop` is set: by default, once the client closes.
+// Waits, but not on once `stop` is set, by default once the client closes; nor once the operation's
+// own is.
 Task<int> Delay(Op& op, std::chrono::milliseconds time, const std::atomic<bool>* stop = nullptr,
                 Here here = Here::current());
 
@@ -176,10 +191,16 @@ Task<int> Send(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedu
 
 // Runs step(), which returns an int, in the user's name on a thread that may block. Only for what
 // has no task: files, DNS, user look-ups, tickets.
-Task<int> RunBlocking(Op& op, std::function<int()> step, Here here);
+Task<int> RunBlocking(Op& op, std::function<int()> step, bool othersWait, Here here);
 template <class Step>
 Task<int> Blocking(Op& op, const Step& step, Here here = Here::current()) {
-  return RunBlocking(op, std::cref(step), here);
+  return RunBlocking(op, std::cref(step), false, here);
+}
+// The same for a part of looking up users, containers or the location service itself, for which
+// steps of all kinds wait. So it has threads of its own, and itself waits for none of the others.
+template <class Step>
+Task<int> LookUp(Op& op, const Step& step, Here here = Here::current()) {
+  return RunBlocking(op, std::cref(step), true, here);
 }
 
 // Awaits each(Op&, i), a Task<int>, for i from 0 to n - 1; `width` of them at a time, or one by one

@@ -23,6 +23,14 @@ TEST(Shmem, PagesThatAServerMayUseComeBackWhenItHasLeft) {
   EXPECT_FALSE(allocLater());
   shmdt(server);
   EXPECT_TRUE(allocLater());
+
+  // One that stays has long ended what it was asked for.
+  server = shmat(segment.GetShmid(), nullptr, 0);
+  segment.SetAside(pages);
+  EXPECT_FALSE(allocLater());
+  clock.Advance(std::chrono::minutes(5));
+  EXPECT_TRUE(allocLater());
+  shmdt(server);
 }
 
 TEST(LargePagePool, LendsTheLastPageFirstAndTakesBackOnlyItsOwn) {

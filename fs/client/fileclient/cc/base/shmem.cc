@@ -102,15 +102,19 @@ bool Shmem::HaveServersLeft() const {
 
 void Shmem::SetAside(std::span<const iovec> iov) {
   std::lock_guard lock(mtx_);
-  for (const iovec& page : iov) setAside_.push_back(page.iov_base);
+  for (const iovec& page : iov) setAside_.push_back({page.iov_base, NowSecs()});
   lastLooked_ = 0;
 }
 
 void Shmem::TakeBackIfFree() {
+  constexpr uint32_t kLongestRequestSecs = 300;
   const uint32_t now = NowSecs();
-  if (std::exchange(lastLooked_, now) == now || !HaveServersLeft()) return;
-  avail_.insert(avail_.end(), setAside_.begin(), setAside_.end());
-  setAside_.clear();
+  if (std::exchange(lastLooked_, now) == now) return;
+  const bool haveLeft = HaveServersLeft();
+  while (!setAside_.empty() && (haveLeft || now - setAside_.front().since >= kLongestRequestSecs)) {
+    avail_.push_back(setAside_.front().page);
+    setAside_.pop_front();
+  }
 }
 
 bool Shmem::AllocIov(std::span<iovec> iov, size_t spare) {

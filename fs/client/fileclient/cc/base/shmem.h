@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <mutex>
 #include <span>
 #include <vector>
@@ -34,8 +35,8 @@ class Shmem {
   // Takes them back up to the first vector without one, and empties the vectors.
   void FreeIov(std::span<iovec> iov);
 
-  // A server that failed in the middle of a request may use its pages still, unless it has left the
-  // segment. Such pages are set aside until all servers have.
+  // A server whose connection closed in the middle of a request may use its pages still, unless it
+  // has left the segment. Such pages are set aside until all servers have, or for some minutes.
   bool HaveServersLeft() const;
   void SetAside(std::span<const iovec> iov);
 
@@ -70,8 +71,12 @@ class Shmem {
   std::mutex mtx_;            // guards what follows
   std::vector<void*> avail_;  // the free pages; the last one freed goes first
   int availRAPages_ = 0;
-  std::vector<void*> setAside_;
-  uint32_t lastLooked_ = 0;  // whether they are free, in seconds
+  struct Aside {
+    void* page;
+    uint32_t since;  // in seconds
+  };
+  std::deque<Aside> setAside_;  // the longest first
+  uint32_t lastLooked_ = 0;     // whether they are free, in seconds
   void TakeBackIfFree();
 };
 

@@ -225,8 +225,7 @@ void Op::ActAs(const CredentialsMsg& creds) {
 Task<int> Op::ActAsUser(const char* userName) {
   if (!userName) co_return 0;
   CredentialsMsg creds;
-  const int err =
-      co_await Blocking(*this, [&] { return client_->AddCredentials(&creds, userName); });
+  const int err = co_await LookUp(*this, [&] { return client_->AddCredentials(&creds, userName); });
   if (err == 0) ActAs(creds);
   co_return err;
 }
@@ -244,7 +243,7 @@ bool Op::IsUserKnown() {
 
 // A failure is for the first request to tell.
 Task<int> Op::LookUpUserFirst(Task<int> task) {
-  userErr_ = co_await Blocking(*this, [&] { return client_->CompleteThreadsUser(&*user_); });
+  userErr_ = co_await LookUp(*this, [&] { return client_->CompleteThreadsUser(&*user_); });
   co_return co_await std::move(task);
 }
 

@@ -80,12 +80,14 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
   int numTries = 0;
   while (true) {
     int err = 0;
+    if (op.IsStopped()) co_return ECANCELED;
     // Once the server of a certain place has failed, another one has that place.
     if (call.serverIndex == -1 || !sent.binding) {
       err = co_await cache.GetBinding(op, call.fid.cid, sent.isUpdate || call.readsFromMaster,
                                       &sent.binding, &sent.serverId, call.forceSoftMount,
                                       call.serverIndex);
     }
+    if (err == ECANCELED) co_return err;
     if (err != 0) {
       if (turnsToAnyCopy()) continue;
       if (call.foundNoServer) {
@@ -115,6 +117,7 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
       ClientStatsRpcStart(call.program, sent.procId);
       reply = co_await send(op, attempt);
       ClientStatsRpcEnd(call.program, sent.procId);
+      if (reply.err == ECANCELED) co_return reply.err;  // no server is to blame
       reply.status = PositiveCode(reply.status);
       if (reply.isTooBig) co_return reply.err;
       if (reply.isRepeated) continue;

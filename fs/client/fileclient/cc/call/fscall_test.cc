@@ -8,11 +8,14 @@
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/call/async_events.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/eventually.h"
 
 namespace kivo::fs {
 namespace {
@@ -139,6 +142,39 @@ TEST_F(CallFileServerTest, ManyRequestsNeedNobodyToWait) {
   Fail(GetattrProc, Fault::Status(kErrServerRetry), 3);
   client->SendAsyncRpcRequest(&queue, &called);
   EXPECT_EQ(result.get_future().get(), EAGAIN);
+}
+
+// A thread whose fetch is of no use any more goes, whether it waits for a server or for another's
+// look-up. Neither the server nor the other suffers.
+TEST_F(CallFileServerTest, WhoIsStoppedEndsAtOnce) {
+  ASSERT_EQ(Getattr(*client), 0);
+  std::atomic<bool> stop;
+  const auto stopSoon = [&](auto hasBegun) {
+    stop = false;
+    std::jthread fetching([&] {
+      const StopsWith ends(&stop);
+      EXPECT_EQ(Getattr(*client), ECANCELED);
+    });
+    EXPECT_TRUE(Eventually(hasBegun));
+    stop = true;
+    WakeSleepers();
+  };
+  Fail(GetattrProc, Fault::Deliver({.silent = true}));
+  stopSoon([&] { return calls(GetattrProc) == 2; });
+  EXPECT_EQ(cluster.calls(DivaProgramId, diva::ContainerOnFileServerFailProc), 0u);
+
+  client->cidCache_->RemoveEntryForCid(kRoot.cid);
+  const uint64_t lookUps = cluster.calls(DivaProgramId, diva::ContainerLookupProc);
+  cluster.Inject(DivaProgramId, diva::ContainerLookupProc,
+                 Fault::Delay(std::chrono::milliseconds(500)));
+  std::jthread other([&] { EXPECT_EQ(Getattr(*client), 0); });
+  ASSERT_TRUE(Eventually(
+      [&] { return cluster.calls(DivaProgramId, diva::ContainerLookupProc) == lookUps + 1; }));
+  stopSoon([] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return true;
+  });
+  EXPECT_EQ(cluster.calls(DivaProgramId, diva::ContainerLookupProc), lookUps + 1);
 }
 
 // Requests that would be tried for ever end when the client closes.

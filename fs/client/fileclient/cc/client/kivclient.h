@@ -184,7 +184,7 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   // ---- For the registry of clients
 
   std::atomic<uint32_t> numConnected_ = 0;      // handles given out and not taken back
-  std::atomic<bool> disconnected_ = false;      // a handle was taken back, the last time then,
+  std::atomic<bool> disconnected_ = false;      // nobody has used it for long; the last did then,
   std::atomic<uint64_t> disconnectedTime_ = 0;  // in milliseconds
   // Whether nobody is to be given this client any more.
   bool IsMarkedForDisconnect() const;

@@ -142,9 +142,14 @@ Task<int> DaemonFile::Flush(Op& op, bool toDisk) { return RunFlush(op, BeginUse(
 
 Task<int> DaemonFile::RunFlush(Op& op, Use use, bool toDisk) {
   if (!use) co_return op.waits() ? EBADF : EPERM;
-  if (!toDisk) co_return co_await use->inode().FlushBuffers(op);
   const SyncOptions all;
-  co_return co_await ops::SyncFileAndConfirm(op, use->inode(), all, nullptr);
+  int err;
+  if (toDisk) {
+    err = co_await ops::SyncFileAndConfirm(op, use->inode(), all, nullptr);
+  } else {
+    err = co_await use->inode().FlushBuffers(op);
+  }
+  co_return static_cast<DaemonFile&>(*use).OrWriteError(err);
 }
 
 // ---- Reading
@@ -243,7 +248,7 @@ Task<int> DaemonFile::LockAndFetch(Op& op, [[maybe_unused]] Use use, uint64_t po
     locks_.FuseLockCb(locks_.fuseCbArg);
   }
   PageCache::RunPtr run;
-  (void)co_await pageCache_->Pin(op, position, length, &run);
+  (void)co_await pageCache_->Pin(op, position, length, length, &run);
   const FuseLockCbFunc unlock = locks_.falock ? locks_.faunlock : locks_.FuseUnlockCb;
   if (unlock) unlock(locks_.fuseCbArg);
   co_return 0;

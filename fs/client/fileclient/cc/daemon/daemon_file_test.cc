@@ -131,6 +131,19 @@ TEST_P(DaemonFiles, FollowsAnotherDaemon) {
   EXPECT_EQ(flush_ll_secondary(fs, &fid, 10000), 0);
   EXPECT_EQ(Read(file, 0, 100).text.size(), 100u);
   EXPECT_EQ(Close(file), 0);
+
+  // Another daemon cuts a file that has bytes buffered here, also far behind its new end.
+  file = Open(fid, O_RDWR);
+  EXPECT_EQ(Write(file, 1'000'000, "far"), 3);
+  EXPECT_EQ(flush_ll_secondary(fs, &fid, 5), 0);
+  {
+    std::lock_guard lock(cluster.mutex);
+    standin::Truncate(cluster.Walk("/d/grows"), 5);
+  }
+  attr.stbuf.st_size = 5;
+  EXPECT_EQ(setattr_ll_secondary(fs, &fid, SATruncateBit, &attr.stbuf), 0);
+  EXPECT_EQ(Close(file), 0);
+  EXPECT_EQ(cluster.Contents("/d/grows")->size(), 5u);
 }
 
 TEST_P(DaemonFiles, KeepsToSessionsAndPages) {

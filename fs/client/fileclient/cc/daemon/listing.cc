@@ -26,7 +26,7 @@ Task<int> NextEntries(Op& op, Fid directory, ReaddirOptions options, Entries* en
   InodeTab& itab = *op.client().itab_;
   for (int batch = 0; batch < kMaxEmptyBatches; ++batch) {
     entries->clear();
-    const uint64_t asked = itab.changes();
+    const uint64_t asked = itab.Now();
     if (int err = co_await ops::Readdir(op, directory, entries, options, eod)) co_return err;
     if (!entries->empty()) options.cookie = entries->back().offset;
     std::erase_if(*entries, isLeftOut);

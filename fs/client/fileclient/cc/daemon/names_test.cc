@@ -246,6 +246,39 @@ TEST_P(DaemonNames, AnOpenFileLosesOnlyTheNamesThatWereRemoved) {
   EXPECT_EQ(Names(dir), taken);
 }
 
+// Another client has moved the open file and given its name to something else, which the kernel
+// does not know yet.
+TEST_P(DaemonNames, OnlyAnOpenFileIsHidden) {
+  standin::BareUser other(&cluster);
+  const standin::Fid parent{dir.cid, dir.cinum, dir.uniq};
+  for (const bool inTwoSteps : {false, true}) {
+    for (const bool isDirectory : {true, false}) {
+      FuseFid fid = Create("r");
+      hdfsFile file = Open(fid, O_RDONLY);
+      ASSERT_EQ(other.Rename(parent, "r", parent, "q"), 0);
+      ASSERT_NE((isDirectory ? other.Mkdir(parent, "r") : other.Create(parent, "r")).cid, 0u);
+      int err = 0;
+      if (inTwoSteps) {
+        bool canDelete = true;
+        EXPECT_EQ(mark_delete(fs, &fid, &dir, &canDelete), 0);
+        err = OrErrno(make_hidden(fs, &dir, "r"));
+      } else {
+        err = EITHER(remove, &dir, "r", &fid, false, false);
+      }
+      EXPECT_EQ(err, isDirectory ? EISDIR : 0);
+      EXPECT_EQ(Close(file), 0);
+      // Others may have open what is hidden in two steps.
+      const Strings left = isDirectory  ? Strings{"q", "r"}
+                           : inTwoSteps ? Strings{".fuser", "q"}
+                                        : Strings{"q"};
+      EXPECT_EQ(Names(dir), left);
+      EXPECT_EQ(OrErrno(getattrcache_ll(fs, &fid, &attr)), 1);  // nobody holds it
+      ASSERT_EQ(other.Unlink(parent, "q"), 0);
+      if (isDirectory) ASSERT_EQ(other.Rmdir(parent, "r"), 0);
+    }
+  }
+}
+
 TEST_P(DaemonNames, AChangeWhoseAnswerIsLostIsNoFailure) {
   FuseFid fid = Create("a"), sub;
   ASSERT_EQ(EITHER(mkdir, &dir, "sub", 0, 0700, false, &sub, &attr), 0);

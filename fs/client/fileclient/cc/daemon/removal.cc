@@ -11,12 +11,28 @@ namespace {
 
 ops::Ask WhomToAsk(const Op& op) { return op.waits() ? ops::Ask::kDestination : ops::Ask::kSource; }
 
-// The reference keeps the last close from coming between the rename and the mark.
+// `file` had the name when the kernel last looked. The reference keeps the last close from coming
+// between the rename and the mark.
 Task<int> RemoveFile(Op& op, Fid parent, const char* name, Fid file) {
   InodeTab& itab = *op.client().itab_;
   InodeRef open = itab.Lookup(file);
-  int err;
-  if (open && !itab.IsHiddenElsewhere(file, parent, name)) {
+  int err = 0;
+  if (open) {
+    // A rename takes whatever has the name by now, also a directory with all that is in it.
+    const LookupOptions asked{.start = &parent, .resolveLast = false, .skipCache = true};
+    Fid there;
+    KivClntFileAttr attr;
+    err = co_await ops::LookupFid(op, name, &there, &attr, nullptr, asked);
+    if (err == 0 && attr.fileType == FTDirectory) err = EISDIR;
+    if (err == 0 && there != file) {
+      (void)co_await open.Release(op);  // it keeps its other name
+      file = there;
+      open = itab.Lookup(file);
+    }
+  }
+  if (err != 0) {
+    // The kernel hears of it and looks again.
+  } else if (open && !itab.IsHiddenElsewhere(file, parent, name)) {
     Fid hiddenIn;
     err = co_await ops::MakeHidden(op, parent, file, name, &hiddenIn, WhomToAsk(op));
   } else {
@@ -114,12 +130,14 @@ class MarkedFiles {
 };
 
 int HideMarked(KivClient& client, const Fid& parent, const char* name) {
-  Fid file;
-  int err =
-      client.LookupFid(name, &file, nullptr, nullptr, {.start = &parent, .resolveLast = false});
-  const auto mark = MarkedFiles::Get().Take(client, parent, err == 0 ? &file : nullptr);
-  if (err == 0) err = client.MakeHidden(parent, name);
-  if (err != 0 && mark.file) client.itab_->UnmarkDelete(mark.file->primaryFid_);
+  Fid hidden;
+  const int err = client.MakeHidden(parent, name, &hidden);
+  auto mark = MarkedFiles::Get().Take(client, parent, hidden.cid != 0 ? &hidden : nullptr);
+  // The marked file had the name no more: it stays.
+  if (!mark.file) mark = MarkedFiles::Get().Take(client, parent, nullptr);
+  if (mark.file && (err != 0 || mark.file->primaryFid_ != hidden)) {
+    client.itab_->UnmarkDelete(mark.file->primaryFid_);
+  }
   return err;
 }
 

@@ -31,14 +31,13 @@ Task<int> ops::WriteBuffered(Op& op, Inode& inode, uint64_t startOff, std::span<
   if (inode.fattr(&KivClntFileAttr::mode) & (S_ISUID | S_ISGID)) {
     (void)co_await ClearSetIdBits(op, inode);  // who may write need not be allowed to do this
   }
-  const uint64_t chunkSize = inode.fattr(&KivClntFileAttr::chunkSize);
+  const auto [chunkSize, dataInPrimaryFid] = inode.layout();
   IOVHandler bytes;
   bytes.Init(data, length);
   for (uint64_t done = 0; done < length;) {
     const uint64_t at = startOff + done;
-    // Buffers begin anew behind the first cluster also where it lies in the first chunk.
-    const ChunkPiece piece =
-        NextPiece(chunkSize, true, at, std::min(length - done, kMaxPiece - at % kMaxPiece));
+    const ChunkPiece piece = NextPiece(chunkSize, dataInPrimaryFid, at,
+                                       std::min(length - done, kMaxPiece - at % kMaxPiece));
     ChunkWrite write{.offsetInPrimary = at,
                      .filelet = {},
                      .clusterOff = piece.offset,

@@ -55,6 +55,8 @@ class FilesTest : public testing::Test {
   void Fail(int procedure, Fault fault, int times = 1) {
     cluster.Inject(FileServerProgramId, procedure, std::move(fault), times);
   }
+  // Reads and writes all over a file, up to so many bytes, and compares with a model.
+  void ReadAndWriteAnywhere(uint64_t upTo, int seed);
 
   StandInCluster cluster;
   standin::KivoHome home{{&cluster}};
@@ -163,6 +165,29 @@ TEST_F(FilesTest, IsReadInTheNameOfWhoOpenedIt) {
   }
 }
 
+TEST_F(FilesTest, ASyncOfASmallFileIsOneRequest) {
+  const auto file = Open(OUTPUT_STREAM);
+  for (int i = 1; i <= 3; ++i) {
+    ASSERT_EQ(Write(*file, 0, Bytes(1000)), 1000);
+    EXPECT_EQ(file->flushToDisk(), 0);
+    EXPECT_EQ(cluster.calls(FileServerProgramId, SyncFileAndConfirmProc), i);
+  }
+  EXPECT_EQ(cluster.calls(FileServerProgramId, GetFidMapProc), 0u);
+}
+
+TEST_F(FilesTest, ARefusedWriteIsToldOnceMore) {
+  const auto file = Open(OUTPUT_STREAM);
+  for (int flushes = 0; flushes < 2; ++flushes) {
+    Fail(AllocateFidProc, Fault::Status(ENOSPC));
+    EXPECT_EQ(Write(*file, kChunk, "x"), -1);
+    if (flushes > 0) break;
+    EXPECT_EQ(file->flushBuffers(), -1);
+    EXPECT_EQ(errno, ENOSPC);
+    EXPECT_EQ(file->flushBuffers(), 0);
+  }
+  EXPECT_EQ(file->closeFile(), ENOSPC);
+}
+
 TEST_F(FilesTest, ASyncNeverHidesALoss) {
   FakeClock clock;
   const auto file = Open(OUTPUT_STREAM);
@@ -259,22 +284,13 @@ TEST_F(FilesTest, ChunksHolesAndAdvice) {
   EXPECT_TRUE(Read(*file, 0, bytes.size()) == std::string(65536, 0) + bytes.substr(65536));
 }
 
-// Every way that data can take: as it is or compressed, in shared memory or over the wire.
-using Way = std::tuple<int /*compressor, 0 for none*/, bool /*local*/>;
-class WaysTest : public FilesTest, public testing::WithParamInterface<Way> {
- protected:
-  WaysTest() : FilesTest({.chunkSize = kChunk, .compressor = std::get<0>(GetParam())}) {
-    configuredLocalIO = std::get<1>(GetParam());
-  }
-};
-
-TEST_P(WaysTest, KeepsWhatIsWrittenAnywhereInAnySize) {
-  std::minstd_rand random(std::get<0>(GetParam()));
+void FilesTest::ReadAndWriteAnywhere(uint64_t upTo, int seed) {
+  std::minstd_rand random(seed);
   std::string model;
   const auto file = Open(READ_WRITE_STREAM);
   for (int i = 0; i < 150; ++i) {
-    const uint64_t at = random() % (4 * kChunk);
-    const size_t size = 1 + random() % (i % 3 ? 30'000 : 2 * kChunk);
+    const uint64_t at = random() % upTo;
+    const size_t size = 1 + random() % (i % 3 ? 30'000 : upTo / 2);
     if (random() % 2) {
       std::string bytes(size, 'a' + random() % 26);
       for (size_t b = 0; b < size; b += 1 + random() % 100) bytes[b] = static_cast<char>(random());
@@ -294,8 +310,61 @@ TEST_P(WaysTest, KeepsWhatIsWrittenAnywhereInAnySize) {
   EXPECT_TRUE(cluster.Contents("/file") == model);
 }
 
+// Every way that data can take: as it is or compressed, in shared memory or over the wire.
+using Way = std::tuple<int /*compressor, 0 for none*/, bool /*local*/>;
+class WaysTest : public FilesTest, public testing::WithParamInterface<Way> {
+ protected:
+  WaysTest() : FilesTest({.chunkSize = kChunk, .compressor = std::get<0>(GetParam())}) {
+    configuredLocalIO = std::get<1>(GetParam());
+  }
+};
+
+TEST_P(WaysTest, KeepsWhatIsWrittenAnywhereInAnySize) {
+  ReadAndWriteAnywhere(4 * kChunk, std::get<0>(GetParam()));
+}
+
 INSTANTIATE_TEST_SUITE_P(All, WaysTest,
                          testing::Combine(testing::Values(0, 1, 2, 3), testing::Bool()));
+
+using Layout = std::tuple<uint64_t /*chunk size*/, bool /*data in the primary fid*/>;
+struct LayoutsTest : FilesTest, testing::WithParamInterface<Layout> {
+  LayoutsTest()
+      : FilesTest(
+            {.chunkSize = std::get<0>(GetParam()), .dataInPrimaryFid = std::get<1>(GetParam())}) {}
+};
+
+TEST_P(LayoutsTest, KeepWhatIsWrittenAnywhere) { ReadAndWriteAnywhere(300'000, 1); }
+
+INSTANTIATE_TEST_SUITE_P(All, LayoutsTest,
+                         testing::Combine(testing::Values(8192, 32768, 65536, 73728),
+                                          testing::Bool()));
+
+// A server of this host that can't use the client's shared memory, as from another IPC namespace.
+struct ApartTest : FilesTest, testing::WithParamInterface<std::pair<int, int>> {
+  template <class Request>
+  bool LendsPages(int procedure) {
+    return !cluster.requests<Request>(FileServerProgramId, procedure).back().isremote();
+  }
+};
+
+TEST_P(ApartTest, IsReachedByTcp) {
+  const auto [procedure, refusal] = GetParam();
+  const std::string bytes = Bytes(1000);
+  const auto file = Open(READ_WRITE_STREAM);
+  for (const bool isRefused : {false, true, false}) {
+    if (isRefused) Fail(procedure, Fault::Status(refusal));
+    ASSERT_EQ(Write(*file, 0, bytes), 1000);
+    EXPECT_EQ(file->flushBuffers(), 0);
+    EXPECT_TRUE(Read(*file, 0, 1000) == bytes);
+  }
+  EXPECT_FALSE(LendsPages<WriteFileRequest>(FileWriteMCProc));
+  EXPECT_FALSE(LendsPages<ReadFileRequest>(FileReadMCProc));
+}
+
+INSTANTIATE_TEST_SUITE_P(All, ApartTest,
+                         testing::Values(std::pair(FileReadMCProc, EINVAL),
+                                         std::pair(FileWriteMCProc, EIDRM),
+                                         std::pair(FileWriteMCProc, kErrServerRetry)));
 
 struct HugeChunkTest : FilesTest {
   HugeChunkTest() : FilesTest({.chunkSize = uint64_t{1} << 63}) {}

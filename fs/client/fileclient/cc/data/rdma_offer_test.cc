@@ -138,6 +138,21 @@ TEST_P(RdmaOfferTest, AServerThatComesLateFindsThePagesClosed) {
   EXPECT_EQ(FreePages(), freePages);
 }
 
+TEST_P(RdmaOfferTest, BlocksComePackedOrEachOnItsPage) {
+  std::string bytes = standin::RandomBytes(kSize);
+  memset(&bytes[BlockSize], 0, BlockSize);
+  ASSERT_EQ(file->pwrite(0, bytes.data(), kSize), static_cast<int>(kSize));
+  for (const int pageEach : {0, 1}) {
+    cluster->habits.pageEachBlock = pageEach;
+    for (const size_t at : {size_t{100}, 2 * BlockSize - 1, 3 * BlockSize}) {
+      std::string into(kSize, 'x');
+      into.resize(std::max(0, file->pread(at, into.data(), kSize)));
+      EXPECT_TRUE(into == bytes.substr(at)) << at;
+    }
+  }
+  EXPECT_EQ(cluster->traffic.checksumRetries, 0u);
+}
+
 TEST_P(RdmaOfferTest, WhatTheServerCannotTransferGoesByTcp) {
   for (const int status : {EAGAIN, ESTALE, EPERM, EINVAL, ENOMEM, EIO, int{kErrServerRetry}}) {
     cluster->Inject(kFileServers, FileWriteMCProc, Fault::Status(status));

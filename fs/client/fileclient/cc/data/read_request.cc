@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/data/chunk_range.h"
+#include "fs/client/fileclient/cc/data/local_offer.h"
 #include "fs/client/fileclient/cc/data/rdma_offer.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
@@ -140,7 +141,7 @@ class PieceReader {
     hasRdmaPayload_ = false;
 
     isLocal_ = attempt.numTries == 0 && !request_.retryingoncrcfailure() && !options_.forceRemote &&
-               configuredLocalIO && attempt.binding->IsPeerOnSameHost() && BorrowPages(true, 0);
+               local_.IsPossible(*attempt.binding) && BorrowPages(true, 0);
     if (isLocal_) request_.set_shmsegid(shmem.GetShmid());
     const bool offersRdma = !isLocal_ && OfferRdma(op, attempt);
     request_.set_isremote(!isLocal_);
@@ -165,6 +166,7 @@ class PieceReader {
     const int status = err == 0 ? response_.status() : 0;
     FsReply reply{err, status,
                   /*last=*/lost || (status == ESTALE && inode_) || status == kErrTieredVolume};
+    local_.End(attempt.binding, isLocal_, &reply);
     if (offersRdma) {
       (void)co_await rdma_.End(op, attempt, &reply);
       if (err == 0 && status == 0) CountRdma(attempt.binding);
@@ -238,8 +240,19 @@ class PieceReader {
     return size;
   }
 
-  // By RDMA comes what would have followed the reply, packed into the pages. This puts it where the
-  // bytes from the wire go.
+  // Whether each block that came by RDMA has a page of its own: one that is not all zeros tells.
+  bool HasBlocksOnPages() const {
+    const int blocks = response_.blockinfo_size(), pages = SharedPages().size();
+    if (inPage_ == 0 || blocks < 2 || blocks > pages || !IsPayloadPlain()) return false;
+    int i = 1;
+    while (i < blocks - 1 && response_.blockinfo(i).crc() == 0) ++i;
+    const ReadResponseBlockInfo& block = response_.blockinfo(i);
+    return block.length() <= BlockSize &&
+           XorCrc32::Compute(SharedPages()[i].iov_base, block.length(), 0) == block.crc();
+  }
+
+  // By RDMA comes what would have followed the reply. Servers pack it into the pages, or begin a
+  // new page with each block. This puts it where the bytes from the wire go.
   bool TakeRdmaPayload() {
     const size_t size = PayloadSize();
     if (!request_.has_rdmabaseaddr() || arrived_ != 0 || size > SizeOf(SharedPages())) return false;
@@ -247,13 +260,17 @@ class PieceReader {
     if (size > SizeOf(to)) return false;
     if (to.data() == SharedPages().data()) return true;
     IOVHandler pages, target;
-    pages.Init(SharedPages(), size);
+    pages.Init(SharedPages(), SizeOf(SharedPages()));
     target.Init(to, size);
-    pages.ForEachPiece(0, size, [&, at = size_t{0}](const void* piece, size_t n) mutable {
+    size_t at = 0;
+    const auto copy = [&](const void* piece, size_t n) {
       target.CopyIn(piece, n, at);
       at += n;
       return true;
-    });
+    };
+    const size_t first = HasBlocksOnPages() ? std::min(size, BlockSize - inPage_) : size;
+    pages.ForEachPiece(0, first, copy);
+    if (first < size) pages.ForEachPiece(BlockSize, size - first, copy);
     return true;
   }
 
@@ -270,6 +287,7 @@ class PieceReader {
     for (const ReadResponseBlockInfo& block : response_.blockinfo()) {
       const size_t size = SizeInFile(done);
       if (size == 0 || block.length() > BlockSize) return false;
+      if (isLocal_ && done == 0 && inPage_ + block.length() > BlockSize) return false;
       if (!block.iscompressed() && block.length() != size) return false;
       done += size;
     }
@@ -300,7 +318,7 @@ class PieceReader {
         staged = staged.subspan(block.length());
       }
       uint32_t crc = 0;
-      if (options_.skipCRCCheck) {
+      if (options_.skipCRCCheck && !hasRdmaPayload_) {
         crc = block.crc();
       } else if (source) {
         crc = XorCrc32::Compute(source, block.length(), inPage);
@@ -384,6 +402,7 @@ class PieceReader {
   // One piece of memory for the reply: its blocks are many, and another thread makes them.
   google::protobuf::Arena arena_{RoomForReply(length_)};
   ReadFileResponse& response_ = *google::protobuf::Arena::CreateMessage<ReadFileResponse>(&arena_);
+  LocalOffer local_;
   bool isLocal_ = false;
   RdmaOffer rdma_;
   bool hasRdmaPayload_ = false;
@@ -412,6 +431,11 @@ int BeginRead(KivClient& client, std::span<const iovec> buffers, bool* eof,
   return static_cast<int>(wanted);
 }
 
+// The object store reads an object only once it has synced it, and waits for no writes.
+bool IsObject(const Inode& inode) {
+  return g_isQuon && inode.fattr(&KivClntFileAttr::filesubType) == FSTRegS3Object;
+}
+
 // Data that has moved to a tier ends the read with kErrTieredVolume. For a caller who goes on there
 // that is no failure, and `beforeTier` is set to the bytes that were read.
 Task<int> ReadChunks(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
@@ -426,9 +450,11 @@ Task<int> ReadChunks(Op& op, Inode& inode, uint64_t startOff, std::span<const io
     const uint64_t fileSize = inode.fileSize();
     length = startOff < fileSize ? std::min(length, fileSize - startOff) : 0;
   }
-  const uint64_t chunkSize =
-      options.tieredAccessToken ? 0 : inode.fattr(&KivClntFileAttr::chunkSize);
-  const bool dataInPrimaryFid = inode.fattr(&KivClntFileAttr::dataInPrimaryFid);
+  Inode::Layout layout = inode.layout();
+  if (options.tieredAccessToken) layout.chunkSize = 0;
+
+  const bool isWholeFile = !options.readFromFid && !options.vcdList && !options.tieredAccessToken;
+  uint64_t sureEnd = 0;  // up to there the file goes on, also where a chunk's server has no more
 
   IOVHandler whole;
   whole.Init(buffers, wanted);
@@ -436,7 +462,8 @@ Task<int> ReadChunks(Op& op, Inode& inode, uint64_t startOff, std::span<const io
   uint64_t done = 0;
   for (bool wasStale = false; done < length;) {
     const uint64_t at = startOff + done;
-    const ChunkPiece piece = NextPiece(chunkSize, dataInPrimaryFid, at, length - done);
+    const ChunkPiece piece =
+        NextPiece(layout.chunkSize, layout.dataInPrimaryFid, at, length - done);
     int used = 0;
     if (int err = whole.Map(done, piece.length, vecs, &used)) co_return -err;
     const std::span<const iovec> part = std::span(vecs).first(used);
@@ -486,7 +513,28 @@ Task<int> ReadChunks(Op& op, Inode& inode, uint64_t startOff, std::span<const io
     wasStale = false;
     if (options.localBytes && reader.isLocal()) *options.localBytes += reader.count();
     done += reader.count();
-    if (reader.count() < piece.length) break;
+    if (reader.count() == piece.length) continue;
+    const uint64_t from = startOff + done;
+    if (from >= sureEnd) {
+      // The server may know only what was written under this fid. Or somebody has cut the file, or
+      // this client's own bytes have come since: then they are read now.
+      const uint64_t known = inode.fileSize();
+      if (!isWholeFile || from >= known || IsObject(inode)) break;
+      uint64_t version;
+      (void)co_await inode.CheckIfReadOverlapsWrite(op, from, startOff + length - 1, &version);
+      KivClntFileAttr now;
+      const GetAttrOptions fromServer{.skipCacheRead = true};
+      err = co_await ops::GetAttr(op, inode.primaryFid_, &now, fromServer);
+      if (err != 0) co_return -err;
+      sureEnd = std::min<uint64_t>(known, now.fileSize);
+      if (from >= sureEnd) break;
+      continue;
+    }
+    const uint64_t hole = std::min(piece.length - reader.count(), sureEnd - from);
+    if (int err = whole.Map(done, hole, vecs, &used)) co_return -err;
+    Zero(std::span(vecs).first(used));
+    done += hole;
+    if (reader.count() + hole < piece.length) break;
   }
   *eof = done < wanted;
   clientStats.load()->client.yormReadSize += done;
@@ -537,7 +585,7 @@ Task<int> ops::FrontEndRead(Op& op, Fid fid, std::string name, uint64_t startOff
   const int begun = BeginRead(client, buffers, eof, options);
   if (begun <= 0) co_return begun;
   const uint64_t wanted = begun;
-  const uint64_t asked = client.itab_->changes();
+  const uint64_t asked = client.itab_->Now();
   PieceReader reader(client, nullptr, fid, startOff, buffers, options, name);
   int err = co_await reader.Read(op);
   if (err == kErrTieredVolume && MayReadTier(options)) {

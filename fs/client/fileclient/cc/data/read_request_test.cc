@@ -198,8 +198,15 @@ TEST_F(ReadTest, MendsWhatCanBeMended) {
     EXPECT_TRUE(Read(70000, 20000) == there) << what << " " << result;
   }
 
-  // More blocks than pages, each right by itself.
+  // More than the first page holds from there on.
   configuredLocalIO = true;
+  Fail(Alter([](ReadFileResponse& reply, Payload&) {
+    reply.mutable_blockinfo(0)->set_iscompressed(true);
+    reply.mutable_blockinfo(0)->set_length(BlockSize);
+  }));
+  EXPECT_TRUE(Read(kPage + 8100, 50) == bytes.substr(kPage + 8100, 50));
+
+  // More blocks than pages, each right by itself.
   Fail(Alter([&](ReadFileResponse& reply, Payload&) {
     reply.mutable_blockinfo(0)->set_length(1);
     reply.mutable_blockinfo(0)->set_crc(XorCrc32::Compute(&bytes[kPage], 1, 0));
@@ -226,14 +233,27 @@ TEST_F(ReadTest, AsksForTheFidOfAStaleChunkAgain) {
   EXPECT_EQ(result, -ESTALE);
 }
 
-TEST_F(ReadTest, AShortReplyEndsTheFile) {
+// The server of a chunk may know only what was written there.
+TEST_F(ReadTest, AShortReplyIsAHoleUnlessTheFileEnds) {
   configuredLocalIO = false;
-  Fail(Alter([](ReadFileResponse& reply, Payload& data) {
+  const Fault hasNothing = Alter([](ReadFileResponse& reply, Payload& data) {
     reply.set_count(0);
     reply.clear_blockinfo();
     data = {};
-  }));
-  EXPECT_EQ(Read(70000, 3 * kChunk), "");
+  });
+  const uint64_t end = 2 * kChunk;
+  Fail(hasNothing, 2);
+  EXPECT_TRUE(Read(70000, end - 70000) ==
+              std::string(kChunk - 70000, 0) + bytes.substr(kChunk, kChunk));
+  EXPECT_FALSE(eof);
+  Fail(hasNothing);  // the bytes came just then
+  EXPECT_TRUE(Read(70000, 100) == bytes.substr(70000, 100));
+
+  {
+    std::lock_guard lock(cluster.mutex);
+    standin::Truncate(cluster.Walk("/file"), 80000);
+  }
+  EXPECT_TRUE(Read(70000, end) == bytes.substr(70000, 10000));
   EXPECT_TRUE(eof);
 }
 

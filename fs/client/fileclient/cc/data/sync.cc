@@ -2,6 +2,7 @@
 #include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/data/chunk_range.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/common/errors.h"
@@ -16,23 +17,25 @@ constexpr size_t kSyncsAtOnce = 4;
 
 // Those that hold bytes of the file, beside its own.
 Task<int> ListChunkFids(Op& op, const Inode& inode, std::vector<Fid>* fids) {
-  if (inode.fattr(&KivClntFileAttr::fileType) == FTFilelet) co_return 0;
-  const uint64_t chunkSize = inode.fattr(&KivClntFileAttr::chunkSize);
-  // The first chunk has a fid of its own, too, for what does not lie in the file's.
-  for (uint64_t offset = std::min(ClusterSize, chunkSize - 1);;
-       offset = (offset / chunkSize + 1) * chunkSize) {
+  const KivClntFileAttr file = inode.fattr();
+  if (file.fileType == FTFilelet) co_return 0;
+  // Only the server knows where a file ends that was changed otherwise than by writing to it.
+  const uint64_t end = file.valid ? file.fileSize : UINT64_MAX;
+  for (uint64_t at = 0; at < end;) {
+    const ChunkPiece piece = NextPiece(file.chunkSize, file.dataInPrimaryFid, at, end - at);
     Fid fid;
     bool eof = false;
-    if (int err = co_await op.client().fidmap_->GetFidForOffset(op, inode, offset, false, &fid,
-                                                                nullptr, &eof)) {
+    if (int err = co_await op.client().fidmap_->GetFidForOffset(op, inode, at, false, &fid, nullptr,
+                                                                &eof)) {
       KTRACE(Client, Err, "GetNextChunkFid failed with error %s(%d) for fid %s", STRERROR(err), err,
              inode.primaryFid_.Text().c_str());
       co_return err;
     }
+    if (eof) break;
     if (fid.cid != 0 && fid != inode.primaryFid_) fids->push_back(fid);
-    // No offset lies behind the last chunk that 64 bits can name.
-    if (eof || chunkSize == 0 || offset / chunkSize >= UINT64_MAX / chunkSize) co_return 0;
+    at += piece.length;
   }
+  co_return 0;
 }
 
 // Awaits sync(Op&, Fid) for each of them, a Task<int>. Fills `sum`, if any, anew.
@@ -80,7 +83,7 @@ Task<int> SyncFid(Op& op, const Fid& fid, const Fid& primary, const SyncOptions&
     if (options.verifyParent) options.verifyParent->Put(request.mutable_verifyparent());
     if (options.sattr) *request.mutable_sattr() = *options.sattr;
   }
-  const uint64_t asked = op.client().itab_->changes();
+  const uint64_t asked = op.client().itab_->Now();
   const FsCall call{SyncFileAndConfirmProc, "SyncFileAndConfirmProc", fid, true};
   if (int err = co_await CallFileServer(op, call, &request, &response)) {
     KTRACE(Client, Err, "SyncFileAndConfirmProc, failed for fid %s, error %d(%s)",

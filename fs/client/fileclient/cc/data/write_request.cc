@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/data/local_offer.h"
 #include "fs/client/fileclient/cc/data/rdma_offer.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
 #include "fs/common/compress/checksum.h"
@@ -94,6 +95,15 @@ bool VerifyCRCWriteReq(const WriteFileRequest& request, std::span<const iovec> d
   return matched;
 }
 
+// Whether the server took a part only. Without a count it does not say so. It may count the bytes
+// of the file, or those that it stores.
+bool IsPartial(const WriteFileRequest& request, const WriteFileResponse& response) {
+  if (response.count() == 0 || response.count() >= request.count()) return false;
+  uint64_t stored = 0;
+  for (const WriteRequestBlockInfo& block : request.blockinfo()) stored += block.length();
+  return response.count() < stored;
+}
+
 void LogFailedTry(const Inode& inode, const WriteFileRequest& request, const RpcBinding& server,
                   int err, bool isSpoilt) {
   const std::string fid = Fid(request.fid()).Text(), primary = inode.primaryFid_.Text();
@@ -160,15 +170,15 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
   const bool encrypt = op.client().securityEnabled_ && inode.IsWireSecurityEnabled();
   SealedData sealed;
   RdmaOffer rdma;
+  LocalOffer local;
   bool isSpoilt = false, wasPartial = false;
   uint64_t asked = 0;
   const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
-    const bool isLocal =
-        allPagesFromShm && configuredLocalIO && attempt.binding->IsPeerOnSameHost();
+    const bool isLocal = allPagesFromShm && local.IsPossible(*attempt.binding);
     request->set_isremote(!isLocal);
     if (isLocal) request->set_shmsegid(shmem.GetShmid());
     response.Clear();
-    asked = sender.client().itab_->changes();
+    asked = sender.client().itab_->Now();
     request->clear_datakey();
     request->clear_encryptedlength();
     request->clear_rdmabaseaddr();
@@ -195,9 +205,7 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
                                 &response, options);
       if (reply.err == 0) reply.status = response.status();
     }
-    // Without a count, or with none, the server does not say how much it took: all of it.
-    if (reply.err == 0 && reply.status == 0 && response.count() != 0 &&
-        response.count() < request->count()) {
+    if (reply.err == 0 && reply.status == 0 && IsPartial(*request, response)) {
       // The bytes can all be sent again, and if room was lacking the answer now says so.
       reply.isRepeated = !std::exchange(wasPartial, true);
       reply.status = EIO;
@@ -208,6 +216,7 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
     // The server may have got other bytes than those that were checked in here, or they are no
     // longer the same: then no other try helps.
     reply.last = isSpoilt = reply.status == kErrServerRetry && !VerifyCRCWriteReq(*request, data);
+    if (!isSpoilt) local.End(attempt.binding, isLocal, &reply);
     if (const int err = reply.err != 0 ? reply.err : reply.status) {
       LogFailedTry(inode, *request, *attempt.binding, err, isSpoilt);
     }

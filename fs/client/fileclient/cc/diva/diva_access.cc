@@ -16,7 +16,7 @@ Task<int> DivaAccess::SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure
                                     const Exchange& exchange, bool needsMaster, RpcBinding** diva,
                                     int* status) {
   if (!CurrentDiva(needsMaster, diva)) {
-    (void)co_await Blocking(op, [&] { return (*diva = GetDivaBinding(needsMaster)) != nullptr; });
+    (void)co_await LookUp(op, [&] { return (*diva = GetDivaBinding(needsMaster)) != nullptr; });
   }
   *status = 0;
   if (exchange.response) exchange.response->Clear();
@@ -27,7 +27,7 @@ Task<int> DivaAccess::SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure
   if (err == kErrAuthenticateAgain) {  // the DIVA is fine: it has started anew
     err = co_await SendOnce(op, *diva, program, procedure, exchange, status);
   }
-  if (err != 0 && err != ENOSYS) {
+  if (err != 0 && err != ENOSYS && err != ECANCELED) {
     KTRACE(Cidcache, Err, "Send to DIVA: %s received error %s(%d)",
            (*diva)->GetPeerSockAddr().c_str(), STRERROR(err), err);
   }
@@ -75,7 +75,7 @@ Task<int> DivaAccess::MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTri
   }
   KTRACE(Cidcache, Debug, "No valid diva binding is found");
   const bool adopted =
-      co_await Blocking(op, [this] { return rereadDivaInfo(Reread::kIfChangedOrOld); });
+      co_await LookUp(op, [this] { return rereadDivaInfo(Reread::kIfChangedOrOld); });
   if (adopted) {
     *numTries = std::min(*numTries, numDivaBindings());
     co_return false;

@@ -208,6 +208,7 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
     int status;
     const int err = co_await SendReqToDIVA(op, policy.program, policy.procedure, exchange,
                                            needsMaster, &diva, &status);
+    if (err == ECANCELED) co_return err;  // no DIVA is to blame
     const Answer answer = Judge(policy, err, status);
     Log(policy, exchange, answer, diva, err, status, isHardMount());
 
@@ -262,6 +263,7 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
              __LINE__, numTries, isHardMount());
       (void)co_await Delay(op, std::chrono::seconds(seconds), &client_.closing);
     }
+    if (op.IsStopped()) co_return ECANCELED;
     if (policy.triesOnce && !isHardMount()) co_return last;
   }
 }

@@ -6,6 +6,8 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/step_threads.h"
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/diva/util_key.h"
 #include "fs/common/cluster/clustertable.h"
@@ -264,10 +266,12 @@ Task<int> DivaAccess::UpdateDivaInfo(Op& op) {
   std::unique_lock lock(divaMtx_);
   if (divaInfoUpdater_ == self) co_return 0;  // the request for the list itself found no DIVA
   if (divaInfoUpdater_) {
-    // An operation with a callback may need the executor's threads to get on.
-    if (op.waits() && AsyncTaskExecutor::IsOnExecutor()) co_return 0;
+    // An operation with a callback may need this very thread to get on.
+    if (op.waits() && IsOnLookUpThread()) co_return 0;
     const uint64_t update = numUpdates_;
-    while (numUpdates_ == update) (void)co_await divaInfoUpdateCond_.Wait(op, lock);
+    while (numUpdates_ == update) {
+      if (int err = co_await WaitUnlessStopped(op, divaInfoUpdateCond_, lock)) co_return err;
+    }
     co_return 0;
   }
   constexpr uint64_t kFreshMillis = 30'000;
@@ -303,8 +307,7 @@ Task<int> DivaAccess::UpdateDivaInfoFile(Op& op, bool givesUp) {
                           .endsWithEagain = true};
   diva::ContainerRootLookupResponse response;
   if (int err = co_await Call(op, policy, request, &response)) co_return err;
-  co_return co_await Blocking(op,
-                              [&] { return ProcessDIVAIPs(response, GetClientClass(response)); });
+  co_return co_await LookUp(op, [&] { return ProcessDIVAIPs(response, GetClientClass(response)); });
 }
 
 int DivaAccess::GetClientClass(const diva::ContainerRootLookupResponse& response) const {

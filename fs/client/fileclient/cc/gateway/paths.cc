@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "fs/client/fileclient/cc/base/fileattr.h"
+#include "fs/client/fileclient/cc/base/step_threads.h"
 #include "fs/client/fileclient/cc/gateway/call.h"
 #include "fs/client/fileclient/cc/gateway/entries.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
@@ -21,13 +22,11 @@ Where ByPath(uint64_t fs, const char* path, const CredentialsMsg* creds) {
           /*endOnExecutor=*/true};
 }
 
-// Administration takes seconds, and gets no more than half of the executor's threads.
+// Administration takes seconds, and gets no more than half of the threads for blocking steps.
 struct Administrators {
   Task<int> Join(Op& op) {
     std::unique_lock lock(mutex);
-    while (atWork >= std::max(1, AsyncTaskExecutor::GetPoolSize() / 2)) {
-      (void)co_await left.Wait(op, lock);
-    }
+    while (atWork >= kStepThreads / 2) (void)co_await left.Wait(op, lock);
     co_return ++atWork;
   }
 

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
@@ -86,7 +87,7 @@ Task<int> Fidmap::Ask(Op& op, const Inode& inode, Place place, bool isUpdate, Fi
   std::unique_lock lock(mtx_);
   std::shared_ptr<FidEntry> entry = FindOrMake(place.key);
   while (entry->filling) {
-    (void)co_await entry->filled.Wait(op, lock);
+    if (int err = co_await WaitUnlessStopped(op, entry->filled, lock)) co_return err;
     entry = FindOrMake(place.key);
   }
   if (!entry->Knows(inode, place, isUpdate)) {

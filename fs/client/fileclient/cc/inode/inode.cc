@@ -26,21 +26,33 @@ KivClntFileAttr Inode::fattr() const {
   return fattr_;
 }
 
-void Inode::SetAttrs(const KivClntFileAttr& attr, bool touch, uint64_t asked) {
+// Answers can overtake one another. Each is as good as the moment in which it was asked for.
+bool Inode::IsNewest(uint64_t asked) {
+  if (asked == LearntAttrs::kNow) return true;
+  if (asked < sizeAsked_) return false;
+  sizeAsked_ = asked;
+  return true;
+}
+
+bool Inode::SetAttrs(const KivClntFileAttr& attr, bool touch, uint64_t asked) {
   std::lock_guard lock(sizeLock_);
+  if (!IsNewest(asked)) return false;
   KivClntFileAttr old = std::exchange(fattr_, attr);
   if (fattr_.name.empty()) fattr_.name = std::move(old.name);
   AttrsChanged(old.fileSize, old.mtime, touch, asked);
+  return true;
 }
 
-void Inode::SetAttrsFromMsg(const AttrMsg& message, bool touch, uint64_t asked) {
+bool Inode::SetAttrsFromMsg(const AttrMsg& message, bool touch, uint64_t asked) {
   std::lock_guard lock(sizeLock_);
+  if (message.has_size() && !IsNewest(asked)) return false;
   const uint64_t oldSize = fattr_.fileSize, oldMtime = fattr_.mtime;
   const bool wasValid = fattr_.valid;
   GetAttrFromMsg(message, &fattr_);
   // A write's reply lacks the size: it makes nothing good that is outdated.
   if (!message.has_size()) fattr_.valid = wasValid;
   AttrsChanged(oldSize, oldMtime, touch, asked);
+  return true;
 }
 
 void Inode::AttrsChanged(uint64_t oldSize, uint64_t oldMtime, bool touch, uint64_t asked) {

@@ -86,15 +86,26 @@ class Inode : public TableInode {
   std::string name() const { return fattr(&KivClntFileAttr::name); }  // for log lines
   uint64_t fileSize() const { return fattr(&KivClntFileAttr::fileSize); }
 
-  // `touch` tells that they come straight from the server, `asked` what InodeTab::changes() said
-  // before. A message's go over those there are.
-  void SetAttrs(const KivClntFileAttr& attr, bool touch, uint64_t asked = ~uint64_t{0});
-  void SetAttrsFromMsg(const AttrMsg& message, bool touch, uint64_t asked = ~uint64_t{0});
+  // `touch` tells that they come straight from the server, `asked` what InodeTab::Now() said
+  // before. A message's go over those there are. False, with nothing taken, for a size that is
+  // older than one the server told already.
+  bool SetAttrs(const KivClntFileAttr& attr, bool touch, uint64_t asked = ~uint64_t{0});
+  bool SetAttrsFromMsg(const AttrMsg& message, bool touch, uint64_t asked = ~uint64_t{0});
 
   // Times only grow. An attribute that the message lacks stays.
   void UpdateFattrMTime(const AttrMsg& message);
   void UpdateFattrATime(const AttrMsg& message);
   void UpdateFattrATimeUpdateNeeded(const AttrMsg& message);
+
+  // By what NextPiece (data/chunk_range.h) cuts it.
+  struct Layout {
+    uint64_t chunkSize;
+    bool dataInPrimaryFid;
+  };
+  Layout layout() const {
+    std::lock_guard lock(sizeLock_);
+    return {fattr_.chunkSize, fattr_.dataInPrimaryFid};
+  }
 
   // Lets the file grow to a size, and returns its size.
   uint64_t set_filesize(uint64_t size);
@@ -244,6 +255,8 @@ class Inode : public TableInode {
   uint64_t version_ = 0;
   uint64_t minSeen_ = ~uint64_t{0};
   uint32_t lastTouched_ = 0;  // when the server told them, in seconds
+  uint64_t sizeAsked_ = 0;    // `asked` of the newest answer that told the size
+  bool IsNewest(uint64_t asked);
   std::shared_ptr<TierLink> tier_;
   void AttrsChanged(uint64_t oldSize, uint64_t oldMtime, bool touch, uint64_t asked);
   bool HasWrittenSince(uint64_t asked) const { return wbufCount_ > 0 || lastWritten_ > asked; }

@@ -77,13 +77,12 @@ void InodeRef::ResetUnlessLast() {
   }
 }
 
-bool LearntAttrs::AreOutdated(const Inode& inode) const { return inode.changed_ > asked_; }
-
-void LearntAttrs::GiveTo(Inode* inode, bool touch) const {
-  if (AreOutdated(*inode)) return;
-  if (record_) inode->SetAttrs(*record_, touch, asked_);
-  if (message_) inode->SetAttrsFromMsg(*message_, touch, asked_);
+bool LearntAttrs::GiveTo(Inode* inode, bool touch) const {
+  if (inode->changed_ > asked_) return false;
+  if (record_ && !inode->SetAttrs(*record_, touch, asked_)) return false;
+  if (message_ && !inode->SetAttrsFromMsg(*message_, touch, asked_)) return false;
   if (inode->outdated_ > asked_) inode->OutdateAttrs();  // it may be older than what outdated them
+  return true;
 }
 
 InodeTab::~InodeTab() {
@@ -107,6 +106,7 @@ InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const LearntAttrs& attrs, Upda
   if (!slot) {
     auto made = std::make_unique<Inode>(*this, fid);
     made->ref_ = 1;
+    made->outdated_ = LastForgotten(fid);
     attrs.GiveTo(made.get(), update == Update::kTouch);
     slot = made.release();
     return InodeRef(slot);
@@ -115,18 +115,28 @@ InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const LearntAttrs& attrs, Upda
   return Hold(slot);
 }
 
+std::unique_ptr<Inode> InodeTab::Forget(Inode* inode) {
+  uint64_t& last = LastForgotten(inode->primaryFid_);
+  last = std::max({last, inode->changed_, inode->outdated_, inode->lastWritten_.load()});
+  inodes_.erase(inode->primaryFid_);
+  return std::unique_ptr<Inode>(inode);
+}
+
 void InodeTab::Refresh(const Fid& fid, const LearntAttrs& attrs, bool touch) {
   std::shared_lock lock(itabMtx_);
   if (Inode* inode = Find(fid)) attrs.GiveTo(inode, touch);
 }
 
-void InodeTab::Changed(const Fid& fid, const LearntAttrs& attrs) {
+void InodeTab::Changed(const Fid& fid, const LearntAttrs& attrs, bool resized) {
   std::lock_guard lock(itabMtx_);
   Inode* inode = Find(fid);
   if (!inode) return;
+  if (resized) {
+    std::lock_guard attributes(inode->sizeLock_);
+    inode->sizeAsked_ = 0;
+  }
   // Of two changes at once it can't be told which came last.
-  if (attrs.AreOutdated(*inode)) inode->OutdateAttrs();
-  attrs.GiveTo(inode, true);
+  if (!attrs.GiveTo(inode, true)) inode->OutdateAttrs();
   inode->changed_ = ++changes_;
 }
 
@@ -153,8 +163,7 @@ std::vector<HiddenName> InodeTab::Release(Inode* inode) {
     inode = lru_.front();
     lru_.pop_front();
   }
-  inodes_.erase(inode->primaryFid_);
-  ended.reset(inode);
+  ended = Forget(inode);
   std::vector<HiddenName> names;
   while (auto entry = hiddenNames_.extract(inode->primaryFid_)) {
     if (inode->primary_) names.push_back(std::move(entry.mapped()));
@@ -174,8 +183,7 @@ void InodeTab::Invalidate(const Fid& fid, bool force) {
     return;
   }
   lru_.erase(inode->lru_);
-  inodes_.erase(fid);
-  ended.reset(inode);
+  ended = Forget(inode);
 }
 
 InodeRef InodeTab::MarkDelete(const Fid& fid, const Fid& parent, const std::string& name,
@@ -242,10 +250,12 @@ void InodeTab::CorrectFileSize(const Fid& fid, uint64_t asked, uint64_t* size) {
   std::shared_lock lock(itabMtx_);
   const Inode* inode = Find(fid);
   if (!inode) return;
-  if (inode->changed_ > asked) {
-    *size = inode->fileSize();
+  std::lock_guard attributes(inode->sizeLock_);
+  const uint64_t known = inode->fattr_.fileSize;
+  if (inode->changed_ > asked || inode->sizeAsked_ > asked) {
+    *size = known;
   } else if (inode->HasWrittenSince(asked)) {
-    *size = std::max(*size, inode->fileSize());
+    *size = std::max(*size, known);
   }
 }
 
@@ -291,7 +301,7 @@ Task<int> InodeTab::FlushBuffers(Op& op, Fid fid) {
 Task<int> InodeTab::FlushBuffers(Op& op, Fid fid, uint64_t filesize) {
   const InodeRef inode = Lookup(fid);
   if (!inode) co_return 0;
-  const int err = co_await inode->FlushBuffers(op, filesize);
+  const int err = co_await inode->FlushBuffers(op);
   inode->OutdateTieredTokens();
   inode->incrVersion(std::min(filesize, inode->fileSize()));  // where the file ended, it may go on
   co_return err;

@@ -4,10 +4,12 @@
 // table or a stripelet stays, with what is known of it, until its place is needed.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <list>
+#include <memory>
 #include <mutex>
 #include <unordered_map>
 #include <utility>
@@ -59,7 +61,8 @@ class InodeRef {
 };
 
 // What a caller has learnt of a file: a record, or the attributes of a reply. `asked` is what
-// InodeTab::changes() said before: an answer that comes late must not undo what was changed since.
+// InodeTab::Now() said before: an answer that comes late must not undo what was changed since, or
+// what a later one told.
 class LearntAttrs {
  public:
   static constexpr uint64_t kNow = ~uint64_t{0};
@@ -70,9 +73,8 @@ class LearntAttrs {
   LearntAttrs(const AttrMsg& message, uint64_t asked = kNow)  // NOLINT
       : message_(&message), asked_(asked) {}
 
-  // With the table's mutex held.
-  bool AreOutdated(const Inode& inode) const;
-  void GiveTo(Inode* inode, bool touch) const;
+  // With the table's mutex held. False when they are outdated.
+  bool GiveTo(Inode* inode, bool touch) const;
 
  private:
   const KivClntFileAttr* record_ = nullptr;
@@ -111,9 +113,10 @@ class InodeTab {
   // Takes over what the server just told of a file, if the file is known. Nothing is remembered of
   // others: nobody would hear of their changes. Without `touch` it was not all there is to tell.
   void Refresh(const Fid& fid, const LearntAttrs& attrs, bool touch = true);
-  // The same when this client has changed them.
-  void Changed(const Fid& fid, const LearntAttrs& attrs);
-  uint64_t changes() const { return changes_; }
+  // The same when this client has changed them, with `resized` the size, too.
+  void Changed(const Fid& fid, const LearntAttrs& attrs, bool resized);
+  // The moment at which a server is asked: no two are the same.
+  uint64_t Now() { return ++changes_; }
   // The inode of a file that somebody uses, else none.
   InodeRef Lookup(const Fid& fid);
 
@@ -146,8 +149,8 @@ class InodeTab {
 
   // The size of a file in use. False when nobody uses it.
   bool FileSizeFromCache(const Fid& fid, uint64_t* size);
-  // Sets right what a server told of a file's size, asked when changes() was `asked`, if this
-  // client has changed it since, or has yet to write some of it.
+  // Sets right what a server told of a file's size, asked at the moment `asked`, if this client has
+  // changed it since, or has yet to write some of it.
   void CorrectFileSize(const Fid& fid, uint64_t asked, uint64_t* size);
 
   // Copies the attributes if they are good enough still: those of a table always are, others for 2
@@ -164,7 +167,8 @@ class InodeTab {
 
   Task<int> FlushBuffers(Op& op, Fid fid);
   int FlushBuffers(const Fid& fid);
-  // Up to the size that the file is to have. What is cached of it from there on counts no more.
+  // Before somebody else gives the file that size: bytes that came later would make it grow again.
+  // What is cached of it from there on counts no more.
   Task<int> FlushBuffers(Op& op, Fid fid, uint64_t filesize);
   int FlushBuffers(const Fid& fid, uint64_t filesize);
   // All of them, and then sets the size that is known of the file.
@@ -195,6 +199,10 @@ class InodeTab {
 
   Inode* Find(const Fid& fid);
   InodeRef Hold(Inode* inode);
+  uint64_t& LastForgotten(const Fid& fid) {
+    return lastForgotten_[std::hash<Fid>()(fid) % lastForgotten_.size()];
+  }
+  std::unique_ptr<Inode> Forget(Inode* inode);  // to be freed without the mutex
   std::vector<HiddenName> Release(Inode* inode);
   void BufferMade();
   void BufferDone();
@@ -208,7 +216,10 @@ class InodeTab {
   std::unordered_multimap<Fid, HiddenName> hiddenNames_;  // by their files
   std::unordered_map<uint32_t, Fid> phantomDirs_;
   std::list<Inode*> lru_;              // those that nobody uses, the longest unused first
-  std::atomic<uint64_t> changes_ = 0;  // also read without it
+  std::atomic<uint64_t> changes_ = 0;  // and questions: also counted without it
+  // By the hashes of files that are no longer known: the last change of one of them. What a server
+  // was asked before does not tell the next user of it.
+  std::array<uint64_t, 256> lastForgotten_{};
 
   std::mutex buffersMtx_;  // guards what follows
   int numBuffers_ = 0;     // write buffers of all inodes

@@ -57,12 +57,44 @@ TEST_F(InodeTabTest, UsersOfAFileShareItsInode) {
   EXPECT_EQ(table.Lookup(kFile).get(), one.get());
   table.Refresh(kFile, Attrs(FTRegular));
   EXPECT_TRUE(IsKnown(kFile));
-  const uint64_t asked = table.changes();
+  const uint64_t asked = table.Now();
   table.Invalidate(kFile, true);
   table.Refresh(kFile, {Attrs(FTRegular, 0, 300), asked});  // an answer that comes late
   EXPECT_FALSE(IsKnown(kFile));
   EXPECT_EQ(one->fileSize(), 300);
-  table.Refresh(kFile, {Attrs(FTRegular), table.changes()});
+  table.Refresh(kFile, {Attrs(FTRegular), table.Now()});
+  EXPECT_TRUE(IsKnown(kFile));
+}
+
+// Many ask at once, and answers come in any order.
+TEST_F(InodeTabTest, NoAnswerUndoesWhatIsNewer) {
+  const uint64_t before = table.Now();
+  InodeRef file = table.CreateOrUpdate(kFile, {Attrs(FTRegular, 0, 200), table.Now()});
+  table.Refresh(kFile, {Attrs(FTRegular, 0, 100), before});
+  EXPECT_EQ(file->fileSize(), 200);
+  uint64_t listed = 100;
+  table.CorrectFileSize(kFile, before, &listed);
+  EXPECT_EQ(listed, 200);
+
+  // The answer to a truncation counts, whoever else has asked meanwhile. Another change's may be
+  // older than what was told since: the next user asks.
+  AttrMsg message;
+  message.set_size(0);
+  table.Changed(kFile, {message, before}, /*resized=*/true);
+  EXPECT_EQ(file->fileSize(), 0);
+  const uint64_t changing = table.Now();
+  table.Refresh(kFile, {Attrs(FTRegular, 0, 300), table.Now()});
+  table.Changed(kFile, {message, changing}, /*resized=*/false);
+  EXPECT_EQ(file->fileSize(), 300);
+  EXPECT_FALSE(IsKnown(kFile));
+
+  // Nor does the next user of the file believe what was asked for before its last one changed it.
+  const uint64_t asked = table.Now();
+  table.Changed(kFile, {message, table.Now()}, /*resized=*/true);
+  file.Reset();
+  file = table.CreateOrUpdate(kFile, {Attrs(FTRegular), asked});
+  EXPECT_FALSE(IsKnown(kFile));
+  table.Refresh(kFile, {Attrs(FTRegular), table.Now()});
   EXPECT_TRUE(IsKnown(kFile));
 }
 

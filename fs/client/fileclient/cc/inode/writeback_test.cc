@@ -268,6 +268,26 @@ TEST_F(WriteBackTest, ATakenPartIsNoWholeWrite) {
   ASSERT_EQ(Write(0, "data"), 0);
   EXPECT_EQ(file->FlushBuffers(), 0);
   EXPECT_EQ(calls(FileWriteMCProc), 2);
+
+  // Some count what they store.
+  KivClntFileAttr attr = file->fattr();
+  attr.canCompress = true;
+  file->SetAttrs(attr, /*touch=*/false);
+  ASSERT_EQ(Write(ClusterSize, std::string(4 * BlockSize, 'x')), 0);
+  uint64_t stored = 0;
+  Fail(FileWriteMCProc, {0, [&](standin::Call& call) {
+                           WriteFileRequest request;
+                           request.ParsePartialFromString(call.request.message);
+                           for (const auto& block : request.blockinfo()) stored += block.length();
+                           WriteFileResponse reply;
+                           reply.ParsePartialFromString(call.reply.message);
+                           reply.set_count(stored);
+                           call.reply.message = reply.SerializePartialAsString();
+                         }});
+  EXPECT_EQ(file->FlushBuffers(), 0);
+  EXPECT_EQ(calls(FileWriteMCProc), 3);
+  EXPECT_LT(stored, BlockSize);
+
   Fail(FileWriteMCProc, half, 2);
   ASSERT_EQ(Write(0, "data"), 0);
   EXPECT_EQ(file->FlushBuffers(), EIO);

@@ -153,7 +153,10 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_readRPC, jclass, jlong clntPtr
       call.client().AddIpsToCache(read.directory.cid, servers.ips, servers.ports,
                                   "readRPC for OpenFid2");
     }
-    return read.Run(call.client(), pages);
+    const int failure = read.Run(call.client(), pages);
+    if (failure != 0 || !read.opened || IsRegular(read.opened.get())) return failure;
+    read.opened.Reset();  // the server took a link or a table for a file
+    return EINVAL;
   });
   if (err != 0) return kReadFailed;
 

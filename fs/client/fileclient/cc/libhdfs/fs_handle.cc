@@ -114,7 +114,6 @@ KIVO_EXPORT hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, co
 KIVO_EXPORT int hdfsDisconnect(hdfsFS fs) {
   if (IsForkedChild()) return Report(ENOTCONN);
   if (!fs || !fs->client) return Refuse("NULL fs");
-  fs->client->disconnected_ = true;
   fs->client->uidCache_->resetCache();
   apiCommonClearIdTables();
   delete fs;

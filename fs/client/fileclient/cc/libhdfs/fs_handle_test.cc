@@ -1,4 +1,4 @@
-// One process that serves several users of a secure cluster.
+// One process that serves several users.
 #include <fcntl.h>
 #include <gtest/gtest.h>
 
@@ -48,6 +48,24 @@ TEST_F(FsHandle, DISABLED_OnlyWhoMayNotWriteIsRefused) {
   EXPECT_EQ(cluster.Contents("/f"), "yes");
   hdfsDisconnect(other);
   hdfsDisconnect(owner);
+}
+
+// Two clients of one process would neither see nor order each other's writes.
+TEST(HdfsHandles, ShareTheirClientThoughOneDisconnects) {
+  StandInCluster cluster;
+  const KivoHome home{{&cluster}, {{"fs.kivo.stale.client.cleanup.interval", "1"}}};
+  const hdfsFS first = hdfsConnect("default", 0);
+  const hdfsFile file = hdfsOpenFile(first, "/file", O_WRONLY, 0, 0, 0);
+  ASSERT_EQ(hdfsWrite(first, file, "buffered", 8), 8);
+  ASSERT_EQ(hdfsDisconnect(hdfsConnect("default", 0)), 0);
+
+  const hdfsFS later = hdfsConnect("default", 0);
+  const hdfsFile end = hdfsOpenFile(later, "/file", O_WRONLY | O_APPEND, 0, 0, 0);
+  EXPECT_EQ(hdfsTell(later, end), 8);
+  EXPECT_EQ(hdfsCloseFile(later, end), 0);
+  EXPECT_EQ(hdfsCloseFile(first, file), 0);
+  EXPECT_EQ(hdfsDisconnect(first), 0);
+  EXPECT_EQ(hdfsDisconnect(later), 0);
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* ent
 
 Task<int> CidCache::AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry,
                                          bool quiet, bool needTirnGwInfo) {
-  (void)co_await containers_->AllocateEntry(op, cid, isUpdate, entry);
+  if (int err = co_await containers_->AllocateEntry(op, cid, isUpdate, entry)) co_return err;
   if (*entry) co_return 0;
 
   int err = EPERM;
@@ -68,7 +68,7 @@ Task<int> CidCache::AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, Lo
     KTRACE(Cidcache, Err, "GetBinding failed, numDivaBindings_ is 0");
     if (!client_.isKvStoreClient_) {
       (void)co_await Delay(op, std::chrono::seconds(5));
-      (void)co_await Blocking(op, [this] { return divas_->rereadDivaInfo(); });
+      (void)co_await LookUp(op, [this] { return divas_->rereadDivaInfo(); });
     }
   } else {
     DivaPolicy policy = kContainerLookup;

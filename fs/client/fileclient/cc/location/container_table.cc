@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/trace/trace.h"
 
@@ -113,14 +114,15 @@ LockedEntry ContainerTable::Lookup(uint32_t cid) {
   return {std::move(lock), entry};
 }
 
-Task<int> ContainerTable::AllocateEntry(Driver& op, uint32_t cid, bool isUpdate,
-                                        LockedEntry* known) {
+Task<int> ContainerTable::AllocateEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* known) {
   *known = Lookup(cid);
   if (*known && ((*known)->master || !isUpdate)) co_return 0;
   known->Release();
   std::unique_lock lock(mutex_);
   CidCacheEntry* entry = Find(cid);
-  for (; entry && !entry->valid; entry = Find(cid)) (void)co_await lookedUp_.Wait(op, lock);
+  for (; entry && !entry->valid; entry = Find(cid)) {
+    if (int err = co_await WaitUnlessStopped(op, lookedUp_, lock)) co_return err;
+  }
   if (!entry) {
     Create(cid);
   } else if (!entry->Expired() && (entry->master || !isUpdate)) {

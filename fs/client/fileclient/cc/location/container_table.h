@@ -10,9 +10,9 @@
 #include <utility>
 #include <vector>
 
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/location/server_table.h"
 #include "fs/common/read_mostly_mutex.h"
-#include "fs/rpc/task.h"
 
 namespace kivo::fs {
 
@@ -73,8 +73,9 @@ class ContainerTable {
   LockedEntry Lookup(uint32_t cid);
 
   // The same, but waits while somebody else looks the container up. None makes it the caller's
-  // turn to do so, and to end it with Fill or Abandon. An update needs to know the master.
-  Task<int> AllocateEntry(Driver& op, uint32_t cid, bool isUpdate, LockedEntry* known);
+  // turn to do so, and to end it with Fill or Abandon. An update needs to know the master. Fails
+  // only when the operation is stopped.
+  Task<int> AllocateEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* known);
   // What `isTurn` brings is older than what others learnt meanwhile.
   LockedEntry Fill(CidCacheEntry fresh, bool isTurn);
   void Abandon(uint32_t cid);

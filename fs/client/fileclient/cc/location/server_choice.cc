@@ -30,8 +30,10 @@ Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool force
   for (int numTries = 1;; ++numTries) {
     LockedEntry entry;
     if (int err = co_await AllocateAndFillEntry(op, cid, isUpdate, &entry, forceSoftMount)) {
-      KTRACE(Cidcache, Err, "GetBinding failed, could not allocate entry for cid %u, in cidcache",
-             cid);
+      if (err != ECANCELED) {
+        KTRACE(Cidcache, Err, "GetBinding failed, could not allocate entry for cid %u, in cidcache",
+               cid);
+      }
       co_return err;
     }
 
@@ -70,6 +72,7 @@ Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool force
       const int seconds = DivaBackoffSecs((numTries - 1) % 15 + 1, hardMount);
       (void)co_await Delay(op, std::chrono::seconds(seconds));
     }
+    if (op.IsStopped()) co_return ECANCELED;
     if (client_.closeInProgress || (!hardMount && numTries == kSoftTries)) co_return ENODEV;
   }
 }

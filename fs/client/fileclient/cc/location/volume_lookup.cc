@@ -58,12 +58,13 @@ Task<int> CidCache::GetCidForVolume(Op& op, const std::string& volname, VolLinkA
 Task<int> CidCache::GetCidForVolume(Op& op, const std::string& volname,
                                     const std::optional<std::string>& mirrorOf, uint64_t linkMillis,
                                     bool opening, uint32_t* volcid, bool* fromVolCache) {
-  if (const uint32_t cid = co_await volumes_->Lookup(op, volname, mirrorOf, linkMillis)) {
+  uint32_t cid = 0;
+  if (int err = co_await volumes_->Lookup(op, volname, mirrorOf, linkMillis, &cid)) co_return err;
+  if (cid != 0) {
     *volcid = cid;
     if (fromVolCache) *fromVolCache = true;
     co_return 0;
   }
-  uint32_t cid = 0;
   const int err = co_await LookUpVolume(op, volname, mirrorOf, opening, &cid);
   volumes_->LookedUp(volname, mirrorOf, linkMillis, client_.dontCache_ ? 0 : cid);
   if (err == 0) *volcid = cid;
@@ -103,7 +104,7 @@ Task<int> CidCache::LookUpVolume(Op& op, const std::string& volname,
   if (opening && !response.ipports().empty()) {
     const int flags = divas_->GetClientClass(response);
     // The table is good even if no file tells of it.
-    (void)co_await Blocking(op, [&] { return divas_->ProcessDIVAIPs(response, flags); });
+    (void)co_await LookUp(op, [&] { return divas_->ProcessDIVAIPs(response, flags); });
     KTRACE(Cidcache, Info, "Setting client class, flags are %d", flags);
     client_.class_ = flags;
   }

@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/location/volume_names.h"
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/trace/trace.h"
 
@@ -21,8 +22,8 @@ VolumeNames::Entries::iterator VolumeNames::Find(const std::string& name,
   return entries_.end();
 }
 
-Task<uint32_t> VolumeNames::Lookup(Driver& op, const std::string& name, const MirrorOf& mirrorOf,
-                                   uint64_t linkMillis) {
+Task<int> VolumeNames::Lookup(Op& op, const std::string& name, const MirrorOf& mirrorOf,
+                              uint64_t linkMillis, uint32_t* cid) {
   std::unique_lock lock(mutex_);
   while (true) {
     const auto known = Find(name, mirrorOf);
@@ -32,14 +33,15 @@ Task<uint32_t> VolumeNames::Lookup(Driver& op, const std::string& name, const Mi
     }
     Entry& entry = known->second;
     if (entry.cid == 0) {
-      (void)co_await lookedUp_.Wait(op, lock);
+      if (int err = co_await WaitUnlessStopped(op, lookedUp_, lock)) co_return err;
     } else if (entry.Expired(linkMillis)) {
       KTRACE(Cidcache, Debug, "volcache entry for Volume %s srcCluster %s has expired, refreshing",
              name.c_str(), mirrorOf ? mirrorOf->c_str() : "null");
       entry.cid = 0;
       co_return 0;
     } else {
-      co_return entry.cid;
+      *cid = entry.cid;
+      co_return 0;
     }
   }
 }

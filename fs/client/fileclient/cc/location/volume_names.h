@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "fs/rpc/task.h"
+#include "fs/client/fileclient/cc/base/op.h"
 
 namespace kivo::fs {
 
@@ -16,11 +16,12 @@ class VolumeNames {
   // For a mirror of the volume: the cluster whose mirror is meant. None for the volume itself.
   using MirrorOf = std::optional<std::string>;
 
-  // Waits while somebody else looks the same volume up. 0 makes it the caller's turn to do so, and
-  // to end it with LookedUp. With `linkMillis`, the time of the link that leads to the volume, only
-  // what was learnt by that very link counts.
-  Task<uint32_t> Lookup(Driver& op, const std::string& name, const MirrorOf& mirrorOf,
-                        uint64_t linkMillis);
+  // Waits while somebody else looks the same volume up. Leaves *cid as it is, 0, when it is the
+  // caller's turn to do so, and to end it with LookedUp. With `linkMillis`, the time of the link
+  // that leads to the volume, only what was learnt by that very link counts. Fails only when the
+  // operation is stopped.
+  Task<int> Lookup(Op& op, const std::string& name, const MirrorOf& mirrorOf, uint64_t linkMillis,
+                   uint32_t* cid);
   // 0 for a container that was not found, or is not to be remembered.
   void LookedUp(const std::string& name, const MirrorOf& mirrorOf, uint64_t linkMillis,
                 uint32_t cid);

@@ -54,10 +54,11 @@ Task<int> MakeStamped(Op& op, FsCall call, std::string_view name, const char* pa
   co_return timesSent > 1 && HasStamp(there, request->sattr()) ? 0 : err;
 }
 
-// EIO for an answer that tells of success and not of what was made.
+// EIO for an answer that tells of success and not what the caller wants to know of what was made.
 template <class Response>
 int TakeChild(const Response& response, Fid* child, KivClntFileAttr* attr) {
-  if (response.child().cid() == 0 || (attr && !response.has_postchildattr())) return EIO;
+  if ((child || attr) && response.child().cid() == 0) return EIO;
+  if (attr && !response.has_postchildattr()) return EIO;
   if (child) *child = response.child();
   if (attr) {
     GetAttrFromMsg(response.postchildattr(), attr);
@@ -83,7 +84,7 @@ Task<int> ops::Create(Op& op, Fid parent, std::string_view name, const KivClntFi
   if (err != 0) co_return err;
 
   InodeTab& itab = *op.client().itab_;
-  const uint64_t asked = itab.changes();
+  const uint64_t asked = itab.Now();
   const FsCall call{CreateProc, "CreateProc", parent, true};
   err = co_await MakeStamped(op, call, name, path, &request, &response);
 
@@ -197,7 +198,7 @@ Task<int> ops::Link(Op& op, Fid file, Fid parent, std::string_view name, KivClnt
     co_return err;
   }
   InodeTab& itab = *op.client().itab_;
-  const uint64_t asked = itab.changes();
+  const uint64_t asked = itab.Now();
   bool mayBeDone = false;
   FsCall call{HardLinkProc, "HardlinkProc", ask == Ask::kSource ? file : parent, true};
   call.mayBeDone = &mayBeDone;

@@ -43,7 +43,7 @@ Task<int> MakeEntry(Op& op, FsCall call, std::string_view name, Request* request
   call.fid.Put(request->mutable_parent());
 
   const LookupCache::Moment asked = client.direntCache_->Now();
-  const uint64_t changes = client.itab_->changes();
+  const uint64_t changes = client.itab_->Now();
   const int err = co_await CallFileServer(op, call, request, response, describe);
   if (err == 0 && response->has_postparentattr()) {
     client.itab_->Refresh(call.fid, {response->postparentattr(), changes});

@@ -136,8 +136,9 @@ class FileNames : public Capability<FileNames> {
                            const std::string& dst, const Fid& moved = {});
 
   // For a file that is removed while somebody uses it: moves it out of sight, under a name by which
-  // its last user unlinks it. The second may move it to another directory, and says to which.
-  [[nodiscard]] int MakeHidden(const Fid& parent, const std::string& name);
+  // its last user unlinks it. The first tells which file has the name; EISDIR for a directory. The
+  // second may move it to another directory, and says to which.
+  [[nodiscard]] int MakeHidden(const Fid& parent, const std::string& name, Fid* found = nullptr);
   [[nodiscard]] int MakeHidden(const Fid& parent, const Fid& file, const std::string& name,
                                Fid* directory);
   // The directory for such files of a volume, made if need be. EOPNOTSUPP unless

@@ -10,7 +10,7 @@ namespace {
 
 Task<int> FetchAttr(Op& op, Fid fid, KivClntFileAttr* attr, GetAttrOptions options) {
   InodeTab& itab = *op.client().itab_;
-  const uint64_t asked = itab.changes();
+  const uint64_t asked = itab.Now();
   if (int err = co_await ops::DoGetAttr(op, fid, attr, options)) co_return err;
   if (options.inodeCreated) *options.inodeCreated = !itab.Lookup(attr->fid);
   if (options.isTable) {
@@ -59,6 +59,7 @@ Task<int> ops::GetAttr(Op& op, Fid fid, KivClntFileAttr* attr, GetAttrOptions op
   KivClient& client = op.client();
   if (!options.skipCacheRead &&
       client.itab_->FillFattrFromInodeCache(fid, attr, client.isFuseClient_)) {
+    if (options.fromInode) *options.fromInode = true;
     return Task<int>::Ready(0);
   }
   return FetchAttr(op, fid, attr, options);

@@ -10,7 +10,9 @@ namespace kivo::fs {
 namespace {
 
 GetAttrOptions AttrOptions(const LookupOptions& options) {
-  return {.forceSoftMount = options.forceSoftMount, .isTable = options.isTable};
+  return {.forceSoftMount = options.forceSoftMount,
+          .isTable = options.isTable,
+          .fromInode = options.attrFromInode};
 }
 
 // Whether the FidCache has a place for what the path leads to.
@@ -33,6 +35,7 @@ Task<int> AskServer(Op& op, PathWalk* walk, bool abortAtS3Bucket) {
     for (const std::string& name : request.pathcomponents()) text += '/' + name;
     return text;
   };
+  walk->asked = op.client().itab_->Now();
   const int err = co_await CallFileServer(op, call, &request, &response, describe);
   for (const PathWalkComponentResult& result : response.presult()) {
     if (!result.has_snapmap()) continue;
@@ -88,7 +91,6 @@ Task<int> LookUp(Op& op, std::string_view path, Fid* fid, bool isKnown, KivClntF
     client.fidCache_->DeleteFidCacheEntry(path);
   }
 
-  const uint64_t asked = client.itab_->changes();
   std::optional<PathWalk> walk;
   const int err = co_await FollowPath(op, path, options, attr, &walk);
   if (err == 0 || err == ES3Bucket) *fid = walk->found().fid;
@@ -101,7 +103,7 @@ Task<int> LookUp(Op& op, std::string_view path, Fid* fid, bool isKnown, KivClntF
     co_return err;
   }
   if (attr && options.attrFromCache && !walk->found().valid) *options.attrFromCache = true;
-  if (walk->found().valid) client.itab_->Refresh(*fid, {walk->found(), asked});
+  if (walk->found().valid) client.itab_->Refresh(*fid, {walk->found(), walk->asked});
   if (IsWholePath(options)) {
     client.fidCache_->CreateFidCacheEntry(path, {*fid, op.uid(), walk->learnt(), walk->names()});
   }

@@ -306,6 +306,15 @@ TEST_F(NamespaceTest, NewEntriesAreToldFromOldOnes) {
   KivClntFileAttr device, attr;
   device.filesubType = FSTDevChar;
   device.major = 7;
+  // Nobody has to be told what he did not ask for.
+  const auto tellLess = [](auto& reply, auto&) {
+    reply.clear_child();
+    reply.clear_postchildattr();
+  };
+  Fail(SymlinkProc, Fault::Alter<SymlinkResponse>(tellLess));
+  MakeLink(kRoot, "untold", "file");
+  Fail(CreateDevProc, Fault::Alter<CreateDevResponse>(tellLess));
+  EXPECT_EQ(client->CreateDevice(kRoot, "untold-device", device), 0);
   EXPECT_EQ(client->CreateDevice(kRoot, "device", device, &attr), 0);
   EXPECT_EQ(attr.fileType, FTDevice);
   EXPECT_EQ(attr.major, 7u);

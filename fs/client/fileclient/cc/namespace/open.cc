@@ -30,17 +30,21 @@ int NotFound(const char* operation, std::string_view name, int err) {
   return err;
 }
 
-// Looks a file up that is to be opened.
+// Looks a file up that is to be opened. `asked` becomes the moment that its attributes are good
+// for.
 Task<int> FindToOpen(Op& op, std::string_view name, LookupOptions options, std::string* trailpath,
-                     KivClntFileAttr* attr) {
+                     KivClntFileAttr* attr, uint64_t* asked) {
   while (true) {
     Fid fid;
     bool isRemembered = false;
-    options.attrFromCache = &isRemembered;
+    options.attrFromInode = &isRemembered;
+    *asked = op.client().itab_->Now();
     int err = co_await ops::LookupFid(op, name, &fid, attr, trailpath, options);
-    if (err != 0 || !isRemembered || attr->IsTable() || op.client().isFuseClient_) co_return err;
-    if (!op.client().itab_->Lookup(fid)) co_return 0;
-    // Of a file that stayed open, the client doesn't know what others have written since.
+    if (err != 0 || !isRemembered) co_return err;
+    if (attr->IsTable() || op.client().isFuseClient_) {
+      *asked = 0;  // they are no newer than what the inode knows
+      co_return 0;
+    }
     const GetAttrOptions fromServer{.skipCacheRead = true};
     err = co_await ops::GetAttr(op, fid, attr, fromServer);
     if ((err != ESTALE && err != ENOENT) || options.skipCache) co_return err;
@@ -64,20 +68,19 @@ int OpenFound(InodeTab& itab, const KivClntFileAttr& attr, uint64_t asked, bool 
 Task<int> ops::Open(Op& op, std::string_view path, InodeRef* file, bool failIfNotRegular,
                     std::string* trailpath, const Fid* start) {
   file->Reset();
-  InodeTab& itab = *op.client().itab_;
-  const uint64_t asked = itab.changes();
+  uint64_t asked = 0;
   KivClntFileAttr attr;
   const LookupOptions options{.start = start};
-  if (int err = co_await FindToOpen(op, path, options, trailpath, &attr)) {
+  if (int err = co_await FindToOpen(op, path, options, trailpath, &attr, &asked)) {
     co_return NotFound("Open", path, err);
   }
-  co_return OpenFound(itab, attr, asked, failIfNotRegular, path, file);
+  co_return OpenFound(*op.client().itab_, attr, asked, failIfNotRegular, path, file);
 }
 
 Task<int> ops::Open(Op& op, Fid fid, InodeRef* file, bool failIfNotRegular) {
   file->Reset();
   InodeTab& itab = *op.client().itab_;
-  const uint64_t asked = itab.changes();
+  const uint64_t asked = itab.Now();
   KivClntFileAttr attr;
   const GetAttrOptions options{.skipCacheRead = true};
   if (int err = co_await GetAttr(op, fid, &attr, options)) {
@@ -91,12 +94,12 @@ Task<int> ops::Open(Op& op, Fid fid, InodeRef* file, bool failIfNotRegular) {
 int FileNames::OpenFid(const Fid& parent, std::string_view name, std::span<const IpAddr> ips,
                        std::span<const uint16_t> ports, InodeRef* file) {
   file->Reset();
-  const uint64_t asked = client().itab_->changes();
   client().AddIpsToCache(parent.cid, ips, ports, "OpenFid");
+  uint64_t asked = 0;
   KivClntFileAttr attr;
   const LookupOptions options{.start = &parent, .resolveLast = false};
   Op op(client());
-  if (int err = op.Wait(FindToOpen(op, name, options, nullptr, &attr))) {
+  if (int err = op.Wait(FindToOpen(op, name, options, nullptr, &attr, &asked))) {
     return NotFound("OpenFid", name, err);
   }
   if (attr.fileType != FTRegular) return NotOpened("OpenFid", name, attr.fileType);

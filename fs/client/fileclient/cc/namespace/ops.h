@@ -100,4 +100,8 @@ Task<int> MakeHidden(Op& op, Fid parent, Fid file, std::string_view name, Fid* d
 Task<int> GetPhantomFilesDirFid(Op& op, Fid file, Fid* directory);
 
 }  // namespace ops
+
+// A name out of sight for a file. Its numbers tell it from others, whatever of `name` has room.
+std::string NumberedName(std::string_view name, const Fid& file);
+
 }  // namespace kivo::fs

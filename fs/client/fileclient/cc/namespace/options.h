@@ -26,8 +26,8 @@ struct LookupOptions {
   int maxChain = 0;             // EINVAL for more symbolic links than these at the end; 0: no limit
   bool isTable = false;         // as in GetAttrOptions
   bool forceSoftMount = false;  // the same, for attributes that have to be asked for
-  // Set when the attributes did not come with the names. Those of a file in use may then be old.
-  bool* attrFromCache = nullptr;
+  bool* attrFromCache = nullptr;  // set when the attributes did not come with the names
+  bool* attrFromInode = nullptr;  // as in GetAttrOptions
 };
 
 // Which attributes SetAttr changes, and of which a new file or directory does not leave the choice
@@ -57,6 +57,9 @@ struct GetAttrOptions {
   bool skipCacheRead = false;    // asks the server in any case
   bool isTable = false;          // the attributes of a table stay known, though nobody uses it
   bool* inodeCreated = nullptr;  // after a request: whether nobody was using the file
+  // Set when no server was asked: the attributes are what the client knew of a file in use. Others
+  // may have changed it since.
+  bool* fromInode = nullptr;
 };
 
 // What a new directory is to be like. Unless `mask` has the bit for it, the server chooses.

@@ -51,6 +51,7 @@ class PathWalk {
   // ---- kServer: directory() is asked for as many names as its server can follow
 
   const Fid& directory() const { return directories_.back(); }
+  uint64_t asked = 0;  // when, as InodeTab::Now() said
   void PutRequest(PathWalkPlusRequest* request);
   void TakeReply(int err, const PathWalkPlusResponse& reply);
 

@@ -25,7 +25,7 @@ Task<int> ops::Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src
     return "RenameProc srcFid " + srcParent.Text() + " dstFid " + dstParent.Text() + " src " +
            request.srcname() + " dst " + request.dstname();
   };
-  const uint64_t asked = client.itab_->changes();
+  const uint64_t asked = client.itab_->Now();
   err = co_await CallFileServer(op, call, &request, &response, describe);
   client.direntCache_->Remove(srcParent, src);
   client.direntCache_->Remove(dstParent, dst);
@@ -41,24 +41,20 @@ Task<int> ops::Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src
   co_return 0;
 }
 
-namespace {
-
 constexpr size_t kMaxName = 255;
 
-// The numbers tell it from others, whatever of the name has room.
 std::string NumberedName(std::string_view name, const Fid& file) {
   const std::string numbers = '.' + std::to_string(static_cast<int32_t>(file.cinum)) + '.' +
                               std::to_string(static_cast<int32_t>(file.uniq));
   return (".fuse" + std::string(name)).substr(0, kMaxName - numbers.size()) + numbers;
 }
 
-void UnlinkWithLastUser(Op& op, const Fid& file, const Fid& directory, const std::string& hidden) {
+static void UnlinkWithLastUser(Op& op, const Fid& file, const Fid& directory,
+                               const std::string& hidden) {
   CredentialsMsg remover;
   const bool isKnown = op.AddCredentials(&remover) == 0;
   op.client().itab_->MarkDelete(file, directory, hidden, isKnown ? &remover : nullptr);
 }
-
-}  // namespace
 
 Task<int> ops::MakeHidden(Op& op, Fid parent, Fid file, std::string_view name, Fid* directory,
                           Ask ask) {
@@ -85,11 +81,14 @@ Task<int> ops::MakeHidden(Op& op, Fid parent, Fid file, std::string_view name, F
   co_return err;
 }
 
-int FileNames::MakeHidden(const Fid& parent, const std::string& name) {
+int FileNames::MakeHidden(const Fid& parent, const std::string& name, Fid* found) {
   if (name.empty()) return EINVAL;
   const LookupOptions options{.start = &parent, .resolveLast = false, .skipCache = true};
   Fid file, other;
-  if (int err = LookupFid(name, &file, nullptr, nullptr, options)) return err;
+  KivClntFileAttr attr;
+  if (int err = LookupFid(name, &file, &attr, nullptr, options)) return err;
+  if (attr.fileType == FTDirectory) return EISDIR;
+  if (found) *found = file;
   if (client().itab_->IsHiddenElsewhere(file, parent, name)) return Unlink(parent, name);
   std::string hidden = ".fuse" + name;
   if (hidden.size() > kMaxName || LookupFid(hidden, &other, nullptr, nullptr, options) != ENOENT) {

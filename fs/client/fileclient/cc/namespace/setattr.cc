@@ -68,7 +68,7 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
     oldSize = inUse->fileSize();
     if (resizes) inUse->SetTruncatedSize(attr.fileSize);
   }
-  const uint64_t asked = itab.changes();
+  const uint64_t asked = itab.Now();
   const int err = co_await DoSetAttr(op, &request, &response);
   // Also after an error: the server may have done it, and only its answer was lost.
   if (resizes) {
@@ -91,7 +91,7 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
     if (!retAttr) co_return 0;
     co_return co_await GetAttr(op, fid, retAttr);
   }
-  itab.Changed(fid, {response.attr(), asked});
+  itab.Changed(fid, {response.attr(), asked}, resizes);
   if (retAttr) {
     GetAttrFromMsg(response.attr(), retAttr);
     retAttr->fid = fid;

@@ -16,7 +16,9 @@ namespace {
 
 constexpr uint64_t kReadAheadFrom = 8 << 20;  // size of a file
 constexpr size_t kReadAheadUnit = 256 << 10;
-constexpr int kReadAheadUnits = 4;             // behind the one that is being read
+// Behind the one that is being read. What comes encrypted takes longer.
+constexpr int kReadAheadUnits = 4;
+constexpr int kEncryptedReadAheadUnits = 8;
 constexpr size_t kFetch = 512 << 10;           // at once, of files that are not read ahead
 constexpr size_t kSequentialFrom = 512 << 10;  // bytes in a row, after which reading ahead begins
 constexpr size_t kMaxRead = 1 << 20;
@@ -49,9 +51,14 @@ void InodePlus::EndUse::operator()(InodePlus* file) const {
   if (file->rwInProgress_.fetch_sub(1) == (kExiting | 1)) Driver::Wake(file->closer_, 0);
 }
 
+static int UnitsAhead(const Inode& inode) {
+  return inode.client().securityEnabled_ && inode.IsWireSecurityEnabled() ? kEncryptedReadAheadUnits
+                                                                          : kReadAheadUnits;
+}
+
 InodePlus::Options InodePlus::UsualOptions(const Inode& inode, hdfsStreamType type) {
   if (type == READ_WRITE_STREAM || (type == INPUT_STREAM && inode.fileSize() > kReadAheadFrom)) {
-    return {.readsAhead = true, .cacheBytes = (1 + kReadAheadUnits) * kReadAheadUnit};
+    return {.readsAhead = true, .cacheBytes = (1 + UnitsAhead(inode)) * kReadAheadUnit};
   }
   return {.readsAhead = false, .cacheBytes = kFetch + BlockSize};
 }
@@ -67,6 +74,7 @@ InodePlus::InodePlus(ClientLease client, InodeRef inode, hdfsStreamType type,
       type_(type),
       flushInline_(options.flushInline),
       raEnabled_(options.readsAhead),
+      unitsAhead_(UnitsAhead(*inode_)),
       pageCache_(type & INPUT_STREAM ? std::make_unique<PageCache>(
                                            *client_, *inode_, options.cacheBytes, ThisThreadsUser())
                                      : nullptr) {}
@@ -81,7 +89,8 @@ Task<int> InodePlus::closeFile(Op& op, bool flush) {
   if (pageCache_) (void)co_await pageCache_->WaitForReadAhead(op);
   pageCache_.reset();
   Task<int> close = ops::Close(op, std::move(inode_), flush);
-  co_return co_await std::move(close);
+  const int err = co_await std::move(close);
+  co_return flush ? OrWriteError(err) : err;
 }
 
 int InodePlus::closeFile(bool flush) {
@@ -123,7 +132,7 @@ int InodePlus::ReadSequentially(uint64_t position, uint8_t* into, size_t length)
     return pageCache_->Read(position, into, length, std::min(fetch, kFetch));
   }
   const uint64_t unit = position / kReadAheadUnit * kReadAheadUnit;
-  for (int i = 1; i <= kReadAheadUnits; ++i) {
+  for (int i = 1; i <= unitsAhead_; ++i) {
     const uint64_t next = unit + i * kReadAheadUnit;
     if (next < fileSize) pageCache_->ReadAhead(next, kReadAheadUnit);
   }
@@ -204,6 +213,8 @@ Task<int> InodePlus::Write(Op& op, Turns::Place* place, uint64_t position,
   const WriteOptions options{.flushInline = flushInline_};
   const int taken = co_await ops::WriteBuffered(op, *inode_, position, data, options);
   if (taken < 0) {
+    int none = 0;
+    writeError_.compare_exchange_strong(none, -taken);
     KTRACE(LibHdfsApiSupport, Err, "write failed, file %s, error: %s(%d)", inode_->name().c_str(),
            STRERROR(taken), -taken);
   } else if (place) {
@@ -242,14 +253,14 @@ tSize InodePlus::WriteSyncWrapper(bool pwrite, const uint8_t* buf, uint64_t posi
 int InodePlus::flushBuffers() {
   const Use use = BeginUse();
   if (!use) return -1;
-  const int err = inode_->FlushBuffers();
+  const int err = OrWriteError(inode_->FlushBuffers());
   return err ? Fail(std::abs(err)) : 0;
 }
 
 int InodePlus::flushToDisk(const SyncOptions& options, AttrMsg* respAttr) {
   const Use use = BeginUse();
   if (!use) return -1;
-  const int err = client_->SyncFileAndConfirm(*inode_, options, respAttr);
+  const int err = OrWriteError(client_->SyncFileAndConfirm(*inode_, options, respAttr));
   return err ? Fail(std::abs(err)) : 0;
 }
 

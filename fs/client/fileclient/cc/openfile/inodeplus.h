@@ -48,7 +48,8 @@ class InodePlus {
   uint64_t curPos() const { return curPos_; }
   void seek(uint64_t position) { curPos_ = position; }
 
-  // Returns when the servers have what was written, or else its error.
+  // Returns when the servers have what was written, or else its error. A write that was refused at
+  // once is also told by the next of these, or the close.
   int flushBuffers();
   // The same, and it is on their disks.
   int flushToDisk(const SyncOptions& options = {}, AttrMsg* respAttr = nullptr);
@@ -137,6 +138,11 @@ class InodePlus {
   Task<int> LendPage(Op& op, Use use, uint64_t position, size_t fetch, Page** page);
   Task<int> CheckOverlap(Op& op, Use use, uint64_t startPos, uint64_t endPos, uint64_t* version);
   size_t MaxFetch() const;
+  // The error of a flush or close, or else that of a write since the last one.
+  int OrWriteError(int err) {
+    const int refused = writeError_.exchange(0);
+    return err != 0 ? err : refused;
+  }
   static Options UsualOptions(const Inode& inode, hdfsStreamType type);
 
   const ClientLease client_;
@@ -144,12 +150,14 @@ class InodePlus {
   const Fid primaryFid_;  // also once it is closed
   const hdfsStreamType type_;
   const bool flushInline_;
+  std::atomic<int> writeError_ = 0;  // the first that no flush or close has told yet
 
   Turns stream_;  // one operation at the file's position at a time
   std::atomic<uint64_t> curPos_ = 0;
 
   // How it reads: the next bytes are fetched ahead, or else only a lot at a time.
   const bool raEnabled_;
+  const int unitsAhead_;
   std::unique_ptr<PageCache> pageCache_;
   uint64_t lastEnd_ = 0;  // where the last read at the file's position ended,
   uint64_t streak_ = 0;   // and how many bytes were read in a row up to there

@@ -116,7 +116,8 @@ Task<int> InodePlus::LendPages(Op& op, Use use, bool isPrivate, uint64_t positio
   uint64_t at = position;
   while (at < end) {
     if (!run || !run->Covers(at)) {
-      if (int err = co_await pageCache_->Pin(op, at, std::min(end - at, MaxFetch()), &run)) {
+      const size_t fetch = std::min(end - at, MaxFetch());
+      if (int err = co_await pageCache_->Pin(op, at, fetch, fetch, &run)) {
         KTRACE(Client, Err, "Read on file %s for page %lu failed with error %d",
                primaryFid_.Text().c_str(), at / BlockSize, -err);
         KTRACE(Client, Err, "Could not fetch page %lu of file %s", at / BlockSize,
@@ -157,7 +158,7 @@ Task<int> InodePlus::LendPage(Op& op, Use use, uint64_t position, size_t fetch, 
   *page = nullptr;
   if (!use || !pageCache_) co_return 0;
   PageCache::RunPtr run;
-  const int err = co_await pageCache_->Pin(op, position, fetch, &run);
+  const int err = co_await pageCache_->Pin(op, position, /*length=*/1, fetch, &run);
   *page = NewPage(run, position, err);
   co_return 0;
 }

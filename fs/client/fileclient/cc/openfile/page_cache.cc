@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/openfile/page_cache.h"
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/base/work_areas.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
@@ -120,13 +121,13 @@ bool PageCache::IsFresh(const PageRun& run) const {
   return NowMillis() <= run.fetchedAt + kFreshMillis;
 }
 
-// A run to be filled with the pages of a range, up to the first that are there already. If there is
-// no room it stays outside the cache, or with `needsRoom` there is none.
-PageCache::RunPtr PageCache::NewRun(uint64_t position, size_t length, bool needsRoom) {
+// A run to be filled with the pages of `fetch` bytes, up to the first that are there already. If
+// there is no room it stays outside the cache, for `length` bytes, or for none there is no run.
+PageCache::RunPtr PageCache::NewRun(uint64_t position, size_t length, size_t fetch) {
   const uint64_t fileSize = inode_.fileSize();
-  if (!client_.isFuseClient_) length = std::min(length, fileSize - std::min(fileSize, position));
+  if (!client_.isFuseClient_) fetch = std::min(fetch, fileSize - std::min(fileSize, position));
   const uint64_t start = position / BlockSize * BlockSize;
-  size_t size = PagesFor(position, std::max<size_t>(length, 1)) * BlockSize;
+  size_t size = PagesFor(position, std::max<size_t>(fetch, 1)) * BlockSize;
   for (auto next = index_.upper_bound(start); next != index_.end() && next->first - start < size;) {
     const PageRun& other = **next->second;
     if (other.filling || IsFresh(other)) {
@@ -136,7 +137,8 @@ PageCache::RunPtr PageCache::NewRun(uint64_t position, size_t length, bool needs
     }
   }
   const bool hasRoom = MakeRoom(size);
-  if (!hasRoom && needsRoom) return nullptr;
+  if (!hasRoom && length == 0) return nullptr;
+  if (!hasRoom) size = std::min<size_t>(size, PagesFor(position, length) * BlockSize);
   RunPtr run = std::make_shared<PageRun>(start, size);
   if (hasRoom) index_.emplace(start, runs_.insert(runs_.end(), run));
   return run;
@@ -153,21 +155,21 @@ Task<int> PageCache::Fill(Op& op, RunPtr run, bool ahead) {
   co_return std::min(0, got);
 }
 
-Task<int> PageCache::Pin(Op& op, uint64_t position, size_t fetch, RunPtr* run) {
+Task<int> PageCache::Pin(Op& op, uint64_t position, size_t length, size_t fetch, RunPtr* run) {
   std::lock_guard lock(mutex_);
   *run = Find(position);
   if (*run && !(*run)->filling) return Task<int>::Ready(0);
-  return Fetch(op, position, fetch, run);
+  return Fetch(op, position, length, fetch, run);
 }
 
-Task<int> PageCache::Fetch(Op& op, uint64_t position, size_t fetch, RunPtr* run) {
+Task<int> PageCache::Fetch(Op& op, uint64_t position, size_t length, size_t fetch, RunPtr* run) {
   std::unique_lock lock(mutex_);
   // What came for another may be older than a write since then.
   for (*run = Find(position); *run; *run = Find(position)) {
     if (!(*run)->filling) co_return 0;
-    (void)co_await (*run)->filled.Wait(op, lock);
+    if (int err = co_await WaitUnlessStopped(op, (*run)->filled, lock)) co_return -err;
   }
-  *run = NewRun(position, fetch, /*needsRoom=*/false);
+  *run = NewRun(position, length, fetch);
   lock.unlock();
   Task<int> fill = Fill(op, *run, /*ahead=*/false);
   co_return co_await std::move(fill);
@@ -176,7 +178,7 @@ Task<int> PageCache::Fetch(Op& op, uint64_t position, size_t fetch, RunPtr* run)
 int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetch) {
   Op op(client_);
   RunPtr run;
-  if (Task<int> pin = Pin(op, position, fetch, &run); !pin.await_ready()) {
+  if (Task<int> pin = Pin(op, position, length, fetch, &run); !pin.await_ready()) {
     std::optional<ScopedIdentity> asReader;
     if (reader_) asReader.emplace(*reader_);
     if (int err = SyncWrapper::Count(op, inode_.primaryFid_, std::move(pin))) return err;
@@ -197,7 +199,7 @@ int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetc
 void PageCache::ReadAhead(uint64_t position, size_t length, const CredentialsMsg* creds) {
   std::unique_lock lock(mutex_);
   if (Find(position)) return;
-  RunPtr run = NewRun(position, length, /*needsRoom=*/true);
+  RunPtr run = NewRun(position, 0, length);
   if (!run) return;
   ++numActiveRA_;
   lock.unlock();

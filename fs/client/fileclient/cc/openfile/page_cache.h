@@ -2,7 +2,8 @@
 //
 // Bytes lie in runs of whole pages, as they were fetched. A run counts for three seconds, unless
 // this client writes to the file meanwhile. Any thread may read, and nobody waits for room: a run
-// that has none is its reader's alone. All caches together keep to maxCachedPages.
+// that has none is its reader's alone, and holds only what is asked for. All caches together keep
+// to maxCachedPages.
 #pragma once
 
 #include <sys/uio.h>
@@ -67,9 +68,10 @@ class PageCache {
   PageCache(const PageCache&) = delete;
   PageCache& operator=(const PageCache&) = delete;
 
-  // Finds the run that covers the position. If there is none it is fetched, with `fetch` bytes from
-  // there on as far as the file has them. Gives 0, or a negative error.
-  Task<int> Pin(Op& op, uint64_t position, size_t fetch, RunPtr* run);
+  // Finds the run that covers the position. If there is none it is fetched, with `length` bytes
+  // from there on, or with room for them `fetch`, as far as the file has them. Gives 0, or a
+  // negative error.
+  Task<int> Pin(Op& op, uint64_t position, size_t length, size_t fetch, RunPtr* run);
   // The same for a thread that waits, and copies bytes: at least one unless the file ends there.
   // Returns how many, or a negative error.
   int Read(uint64_t position, uint8_t* into, size_t length, size_t fetch);
@@ -89,8 +91,8 @@ class PageCache {
   Index::iterator Drop(Index::iterator entry);
   bool MakeRoom(size_t size);
   bool IsFresh(const PageRun& run) const;
-  RunPtr NewRun(uint64_t position, size_t length, bool needsRoom);
-  Task<int> Fetch(Op& op, uint64_t position, size_t fetch, RunPtr* run);
+  RunPtr NewRun(uint64_t position, size_t length, size_t fetch);
+  Task<int> Fetch(Op& op, uint64_t position, size_t length, size_t fetch, RunPtr* run);
   Task<int> Fill(Op& op, RunPtr run, bool ahead);
 
   KivClient& client_;

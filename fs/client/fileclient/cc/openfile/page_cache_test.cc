@@ -65,6 +65,15 @@ TEST_F(PageCacheTest, FetchesWhatIsAskedForAndMoreOnlyForAReaderWhoGoesOn) {
   EXPECT_LT(cluster.calls(FileServerProgramId, FileReadMCProc), 20u);
 }
 
+TEST_F(PageCacheTest, FetchesNoMoreThanIsAskedForWithoutRoomToKeepIt) {
+  Write(4 << 20);
+  const uint64_t usual = MaxCachedPages().exchange(PageCache::CachedPages());
+  const auto file = Open(INPUT_STREAM);
+  for (int i = 0; i < 1024; ++i) ASSERT_EQ(file->read(into.data(), 4096), 4096);
+  MaxCachedPages() = usual;
+  EXPECT_LE(Fetched(), 8u << 20);
+}
+
 TEST_F(PageCacheTest, IdleReadersKeepLittleAndLeaveSharedPagesToWriters) {
   const auto canTake = [](int pages) { return PageSet(pages).isShared(); };
   Write(24'000);

@@ -203,10 +203,16 @@ TEST_F(PathOperations, WhatCannotBeMovedReplacesNothing) {
   EXPECT_EQ(remove(client, "/c", false), 0);
   EXPECT_EQ(lookupattr(client, "/c", &found), ENOENT);
 
-  // A server that does not replace files itself.
-  near.Inject(standin::kFileServers, RenameProc, Fault::Status(EEXIST));
-  EXPECT_EQ(rename(client, "/file", "/third"), 0);
-  EXPECT_EQ(near.Contents("/third"), "here");
+  // A server that does not replace files itself, and at first refuses the second try as well.
+  for (const int refusal : {EXDEV, 0}) {
+    near.Inject(standin::kFileServers, RenameProc, Fault::Status(EEXIST));
+    if (refusal) near.Inject(standin::kFileServers, RenameProc, Fault::Status(refusal), 1, 1);
+    EXPECT_EQ(rename(client, "/file", "/third"), refusal);
+    EXPECT_EQ(near.Contents("/third"), refusal ? "third" : "here");
+  }
+  std::vector<KivClntFileAttr> left;
+  ASSERT_EQ(client->Readdir(client->KnownRootFid(), &left), 0);
+  for (const KivClntFileAttr& entry : left) EXPECT_FALSE(entry.name.starts_with(".fuse"));
 }
 
 TEST_F(PathOperations, RemovingTheLinkToAVolumeLeavesTheVolume) {

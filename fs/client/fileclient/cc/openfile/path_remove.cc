@@ -21,16 +21,27 @@ bool IsRemoved(const Located& directory) {
 
 int Move(const Located& from, const std::string& source, const Located& to, const std::string& name,
          bool replaces, const Fid& moved) {
-  KivClntFileAttr there;
+  KivClntFileAttr there, old;
   if (from.fid == to.fid && source == name) return LookUpEntry(from, source, &there);
   KivClient& client = *from.client;
   const int err = client.Rename(from.fid, to.fid, source, name, moved);
   if (err != EEXIST || !replaces) return err;
-  // A server that replaces nothing. The file only goes for one that can take its place.
+  // A server that replaces nothing. The old file waits aside until the new one has its place.
   if (int missing = LookUpEntry(from, source, &there)) return missing;
-  const int removed = client.Unlink(to.fid, name);
-  if (removed != 0 && removed != ENOENT && removed != ESTALE) return removed;
-  return client.Rename(from.fid, to.fid, source, name, moved);
+  int cleared = LookUpEntry(to, name, &old);
+  if (cleared == 0 && old.fileType != FTRegular) return err;  // it is something else by now
+  const std::string aside = NumberedName(name, old.fid);
+  if (cleared == 0) cleared = client.Rename(to.fid, to.fid, name, aside, old.fid);
+  if (cleared != 0 && !LeadsNowhere(cleared)) return cleared;
+  const int moving = client.Rename(from.fid, to.fid, source, name, moved);
+  if (cleared != 0) return moving;
+  const int tidied = moving == 0 ? client.Unlink(to.fid, aside)
+                                 : client.Rename(to.fid, to.fid, aside, name, old.fid);
+  if (tidied != 0) {
+    KTRACE(LibHdfsApiSupport, Err, "rename: the old file %s stays as %s, error %s(%d)",
+           name.c_str(), aside.c_str(), STRERROR(tidied), tidied);
+  }
+  return moving;
 }
 
 int MoveTo(const PathScope& scope, const std::string& source, const std::string& destination,

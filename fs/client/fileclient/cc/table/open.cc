@@ -14,7 +14,7 @@ bool IsGone(int err) { return err == ESTALE || err == ENOENT; }
 // `name` is for log lines, and for the path cache when the table turns out to be gone.
 int OpenAs(KivClient& client, const Fid& fid, KivClntFileAttr* attr, std::string_view name,
            bool forceRefresh, InodeRef* table) {
-  const uint64_t asked = client.itab_->changes();
+  const uint64_t asked = client.itab_->Now();
   if (int err = attr->valid ? 0 : client.GetAttr(fid, attr)) return err;
   if (!attr->IsTable()) return EINVAL;
   KivClntFileAttr unnamed = *attr;

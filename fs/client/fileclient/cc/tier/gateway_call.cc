@@ -74,7 +74,7 @@ Task<int> ops::SendReqToTIRNGw(Op& op, Fid fid, uint16_t procedure,
           StatusOf(ReplyReader::kTiering, TIRNGatewayServerProgramId, procedure, *response)
               .value_or(0));
     }
-    if (err == 0) co_return 0;
+    if (err == 0 || op.IsStopped()) co_return err;
     if ((isAnswered && err != ENODEV) || resends == kMaxResends || op.client().closeInProgress) {
       KTRACE(Cidcache, Err, "Got response from gateway %s, procid %d cid %u err %d",
              gateway->GetPeerSockAddr().c_str(), procedure, fid.cid, err);
@@ -84,6 +84,7 @@ Task<int> ops::SendReqToTIRNGw(Op& op, Fid fid, uint16_t procedure,
     if (!isAnswered || std::exchange(hasMoved, true)) {
       ++resends;
       (void)co_await Delay(op, std::chrono::seconds(5));
+      if (op.IsStopped()) co_return ECANCELED;
     }
     if (int failure = co_await GetTirnGWBinding(op, fid.cid, &gateway)) {
       KTRACE(Cidcache, Err, "SendReqToTIRNGw: RPC error%s(%d) to TIRNGw failed", STRERROR(failure),

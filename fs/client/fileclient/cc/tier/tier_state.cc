@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/tier/ops.h"
 #include "fs/common/trace/trace.h"
 
@@ -44,7 +45,7 @@ Task<int> StripeletTokenCache::Fill(Op& op, Fid fid, uint64_t clusterIdx, uint64
   std::unique_lock lock(tokenCacheLock_);
   auto found = entries_.find(key);
   while (found != entries_.end() && !found->second.run) {
-    (void)co_await filled_.Wait(op, lock);
+    if (int err = co_await WaitUnlessStopped(op, filled_, lock)) co_return err;
     found = entries_.find(key);
   }
   if (found != entries_.end() && found->second.Usable(epoch)) {

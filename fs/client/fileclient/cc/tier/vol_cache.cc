@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -84,7 +85,9 @@ Task<int> VolCache::Fill(Op& op, uint64_t volId, RpcBinding* const* failed, Entr
   for (int numTries = 1;; ++numTries) {
     Entry known;
     std::unique_lock lock(mutex_);
-    while (filling_.contains(volId)) (void)co_await filled_.Wait(op, lock);
+    while (filling_.contains(volId)) {
+      if (int err = co_await WaitUnlessStopped(op, filled_, lock)) co_return err;
+    }
     known = Find(volId);
     if (WillDo(known, failed)) {
       lock.unlock();
@@ -115,6 +118,7 @@ Task<int> VolCache::Fill(Op& op, uint64_t volId, RpcBinding* const* failed, Entr
       *entry = made;
       co_return 0;
     }
+    if (err == ECANCELED) co_return err;
     if (err != EAGAIN || numTries == kMaxTries || op.client().closeInProgress) {
       KTRACE(Cidcache, Err, "Error %d in getting volid %lu to tirngateway mapping", err, volId);
       co_return err;

@@ -1,0 +1,83 @@
+// Calls that need one of the threads of fsAsyncInit, of which a host may have few.
+#include <fcntl.h>
+
+#include <atomic>
+
+#include "fs/client/fileclient/cc/client/test_client.h"
+#include "include/kivo/gni.h"
+#include "testing/clock/clock.h"
+#include "testing/cluster/kivo_home.h"
+#include "testing/cluster/standin_cluster.h"
+#include "testing/eventually.h"
+
+extern "C" GniFileClientCalls gniFileClientCalls;
+
+namespace kivo::fs {
+namespace {
+
+using standin::KivoHome;
+using standin::StandInCluster;
+using namespace std::chrono_literals;
+
+// So many calls have called back with 0.
+struct Calls {
+  static void Done(void* self, int err) {
+    EXPECT_EQ(err, 0);
+    ++static_cast<Calls*>(self)->back;
+  }
+  std::atomic<int> back = 0;
+};
+
+class GatewayThreads : public testing::Test {
+ protected:
+  // A directory with a file "f", both in that container.
+  standin::Fid Make(const char* name, uint32_t cid) {
+    const std::lock_guard lock(cluster.mutex);
+    standin::Node* root = cluster.Walk("/");
+    standin::Node* directory = cluster.tree.Create(*root, FTDirectory, cid);
+    cluster.tree.Link(root, name, directory);
+    cluster.tree.Link(directory, "f", cluster.tree.Create(*directory, FTRegular, cid));
+    return directory->fid;
+  }
+  // And closes it.
+  void Open(const char* path, Calls* calls) {
+    struct File {
+      Calls* calls;
+      uint64_t handle;
+    };
+    const auto close = [](void* arg, int err) {
+      const std::unique_ptr<File> file(static_cast<File*>(arg));
+      if (err != 0) return Calls::Done(file->calls, err);
+      gniFileClientCalls.fileClose(file->handle, &Calls::Done, file->calls);
+    };
+    auto* file = new File{calls, 0};
+    calls_.fileOpen(fs, path, O_RDONLY, 0, &file->handle, close, file);
+  }
+
+  const GniFileClientCalls& calls_ = gniFileClientCalls;
+  StandInCluster cluster{{.servers = 2}};
+  KivoHome home{{&cluster}};
+  const std::shared_ptr<KivClient> client = OpenTestClient();
+  const uint64_t fs = reinterpret_cast<uint64_t>(client.get());
+};
+
+constexpr uint32_t kOnServer0 = 3001, kOnServer1 = 3000;
+
+// The look-up of a container re-reads the clusters file then, and all opens wait for it.
+TEST_F(GatewayThreads, ABurstAfterAnIdleWhileGetsThrough) {
+  Make("d", kOnServer0);
+  const standin::Fid fid = Make("other", kOnServer1);
+  const GniFid other{fid.cid, fid.cinum, fid.uniq};
+  ASSERT_EQ(calls_.fsAsyncInit(4), 0);
+  for (int burst = 1; burst <= 4; ++burst) {
+    AdvanceClock(1h);  // the containers are to be looked up again, too
+    Calls calls;
+    uint64_t blocks, stored, mtime, size;
+    calls_.statFid(fs, &other, &blocks, &stored, &mtime, &size, &Calls::Done, &calls);
+    for (int i = 0; i < 16; ++i) Open("/other/f", &calls);
+    ASSERT_TRUE(Eventually([&] { return calls.back == 17; })) << calls.back << " of " << burst;
+  }
+}
+
+}  // namespace
+}  // namespace kivo::fs
