@@ -167,6 +167,22 @@ TEST_F(Group, HeartbeatsGoOnDuringACallbackAndFollowTheTablet) {
   consumer->Close(kLongMs);
 }
 
+TEST_F(Group, AHeartbeatWithoutAnAnswerIsSoonFollowedByTheNext) {
+  const Consumer consumer = Subscribed();
+  PollUntilHeHas(*consumer, 2);
+  std::atomic<bool> isIgnored = false;
+  Fault ignore = Fault::Ignore();
+  ignore.after = [&, silence = ignore.after](standin::Call& call) {
+    silence(call);
+    isIgnored = true;
+  };
+  cluster.Inject(kStreamServers, ListenerHeartbeatProc, ignore);
+  ASSERT_TRUE(Eventually([&] { return isIgnored.load(); }));
+  const uint64_t before = cluster.calls(kStreamServers, ListenerHeartbeatProc);
+  EXPECT_TRUE(
+      Eventually([&] { return cluster.calls(kStreamServers, ListenerHeartbeatProc) > before; }));
+}
+
 struct Joiner final : JoinCallback, std::enable_shared_from_this<Joiner> {
   explicit Joiner(Consumer consumer) : consumer(std::move(consumer)) { desc.set_groupid("joined"); }
   void Join() {
