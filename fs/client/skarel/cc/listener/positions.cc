@@ -121,6 +121,14 @@ int Partitions::ChooseStart(FeedBuffer& feed, const StoredOffset& cursor, bool* 
 int Partitions::StartAtEnd(FeedBuffer& feed) {
   int64_t start = 0;
   if (int err = FindEnd(listener_, feed, &start)) return err;
+  if (listener_.IsPartOfListenerGrp()) {
+    // An expelled member may just have made the first commit, from which on the group misses
+    // nothing.
+    const FeedBuffer* const feeds[] = {&feed};
+    bool needsEnd;
+    const int err = ChooseStart(feed, CursorsOf(listener_, feeds).front(), &needsEnd);
+    if (err != 0 || !needsEnd) return err;
+  }
   for (bool hasSearched = false;; hasSearched = true) {
     if (hasSearched) {
       if (int err = FindSince(listener_, feed, feed.since, &start)) return err;
