@@ -203,6 +203,8 @@ TEST_F(JavaTest, TellsWhereThingsAre) {
   });
   cluster.Inject(DivaProgramId, diva::ClusterInfoProc, Fault::Status(EPERM));
   Java("Names.places", cluster.server(0).port());
+  const auto asked = cluster.requests<GatewayLookupRequest>(kTableServers, GatewayLookupProc);
+  EXPECT_EQ(asked.at(0).clustername() + " " + asked.at(1).clustername(), "other standin");
   EXPECT_EQ(cluster.calls(DivaProgramId, diva::GetZkConnectStringProc), 1u);
 
   cluster.AddVolume("old", "/v");

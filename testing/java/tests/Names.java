@@ -143,6 +143,7 @@ class Names extends Cluster {
     IPPort[] gateways = KivoClient.getGatewayIps(client, "/f", "other", false, source, null, null);
     equal(new Object[] {2, 7002, new byte[][] {LOOPBACK}}, new Object[] {source.source, gateways[1].port, gateways[1].ips});
     equal(2, after(e -> KivoClient.getGatewayIps(client, "/none", null, false, null, e, null)).error);
+    equal(2, KivoClient.getGatewayIps(client, "/f", null, false, source, null, null).length);
   }
 
   static String volume(int id, boolean cached) {
