@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/export.h"
 #include "fs/common/security/security.h"
+#include "fs/common/thread.h"
 #include "include/kivo/hdfs.h"
 
 struct hdfsBuilder {
@@ -38,6 +39,10 @@ hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uint32_t ui
   KivClient& client = *fs->client;
   int err;
   if (!client.ImpersonationEnabled_) {
+    if (user || uid != kNoUid) {
+      KTRACE(LibHdfsApi, Err,
+             "Impersonation is disabled; all attempts at impersonation will use the process user");
+    }
     err = client.AddCredsForUsername(nullptr, &fs->user);
   } else if (uid == kNoUid) {
     err = client.AddCredsForUsername(user, &fs->user);
@@ -114,6 +119,7 @@ KIVO_EXPORT hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, co
 KIVO_EXPORT int hdfsDisconnect(hdfsFS fs) {
   if (IsForkedChild()) return Report(ENOTCONN);
   if (!fs || !fs->client) return Refuse("NULL fs");
+  const NotCancelled untilClosed;
   fs->client->uidCache_->resetCache();
   apiCommonClearIdTables();
   delete fs;

@@ -4,6 +4,7 @@
 #include "fs/client/skarel/cc/listener/partitions.h"
 #include "fs/client/skarel/cc/topic_rows.h"
 #include "fs/common/errors.h"
+#include "fs/common/futex.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
@@ -168,6 +169,7 @@ int Partitions::GetStartOffset(FeedBuffer& feed) {
 void Partitions::WaitForStarts(std::span<const FeedRef> feeds, Deadline deadline) {
   std::unique_lock lock(listenerMtx_);
   for (const FeedRef& feed : feeds) {
+    MayWaitHere();
     startFound_.wait_until(lock, deadline, [&] { return !feed->AwaitsStart(); });
   }
 }
