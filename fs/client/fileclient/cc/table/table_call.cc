@@ -129,7 +129,7 @@ Task<int> RunTableCallOn(Op& op, RpcBinding* binding, TableProc proc, Exchange e
   if (int err = BeginExchange(op, exchange)) co_return err;
   int err;
   for (bool hasNewLeave = false;;) {
-    RpcCallOptions options;
+    RpcCallOptions options{.timeoutSeconds = proc.timeoutSeconds};
     if (int refused = data ? data->BeforeTry(&options) : 0) co_return refused;
     (void)co_await op.RenewCredentials(exchange.creds);
     ClientStatsRpcStart(proc.program, proc.procedure);

@@ -3,6 +3,7 @@
 #include <numeric>
 #include <unordered_map>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_stats.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
@@ -188,6 +189,7 @@ void GetCall::Prepare() {
 void GetCall::FanOut(size_t count, const std::function<void(size_t)>& run) {
   // A thread of the queue must not wait for the queue.
   const size_t here = WriteQueue::IsOnFlusher() ? count : std::min<size_t>(count, 1);
+  const std::atomic<bool>* const stop = StopsWith::Current();
   std::vector<AsyncReqBuffer> others;
   others.reserve(count - here);
   // Whoever runs out of memory, all are waited for: they use this stack.
@@ -201,7 +203,8 @@ void GetCall::FanOut(size_t count, const std::function<void(size_t)>& run) {
   const Asker caller{here < count ? SaveThreadLocalUserInfo() : std::nullopt, nullptr};
   guarded([&] {
     for (size_t i = here; i < count; ++i) {
-      others.push_back(g_WriteQueue.ScheduleAsyncRequest([this, &caller, &run, &guarded, i] {
+      others.push_back(g_WriteQueue.ScheduleAsyncRequest([this, &caller, &run, &guarded, i, stop] {
+        const StopsWith ends(stop);
         guarded([&] {
           const Op op(table.client(), caller);
           const Op::OnThread asCaller(op);
