@@ -410,7 +410,7 @@ void Run(StandInCluster::Options options, std::chrono::milliseconds duration, in
     }
   });
   while (!processes.empty()) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(300 + random() % 700));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300 + random() % 2700));
     model->ends = Clock::now() > end;
     if (!model->ends) Disturb(cluster, random);
     std::erase_if(processes, [&](pid_t process) {
