@@ -59,7 +59,7 @@ bool RpcPeer::TakeConnId(uint32_t connId) {
   return true;
 }
 
-int RpcPeer::KeyShown(RpcConnection* conn, bool withTicket) {
+int RpcPeer::KeyShown(RpcConnection* conn, bool isFirst) {
   if (!anon_) {  // this side has connected, and one answer decides for all connections
     MarkAuthenticated();
     return 0;
@@ -71,8 +71,8 @@ int RpcPeer::KeyShown(RpcConnection* conn, bool withTicket) {
     if (int err = TakeTicket(std::move(ticket), conn->peerKeyType_)) return err;
   }
   conn->connectState_ = Connected;
-  if (!withTicket) module_.CloseDuplicates(this, *conn);
   SetConnected();
+  if (!isFirst) module_.CloseDuplicates(this, *conn);  // the binding may go with them
   return 0;
 }
 
@@ -259,9 +259,10 @@ int RpcPeer::AnswerChallenge(const AuthenticationReq& request, AuthenticationRes
     Key key;
     if (int err = Security::GenerateRandomKey(&key)) return err;
     SetSessionKey(key.key());
+    // Of the two processes, the one with the higher id makes the next session keys.
+    sessionKeyServer_ =
+        !request.has_exchangeid() || module_.server().hostId_ >= request.exchangeid();
   }
-  // Of the two processes, the one with the higher id makes the next session keys.
-  sessionKeyServer_ = !request.has_exchangeid() || module_.server().hostId_ >= request.exchangeid();
   reply->set_status(0);
   reply->set_challengeresponse(request.challenge() + 1);
   reply->set_exchangeresponse(!sessionKeyServer_);

@@ -160,6 +160,7 @@ class RpcBindingInstance {
   static uint64_t PlaceOf(const IpAddr& ip, uint16_t port) { return ip.hash() + port; }
   RpcPeer* Lookup(const IpAddr& ip, const Wanted& wanted, bool withoutId);
   RpcPeer* FindOrCreate(const Wanted& wanted);
+  RpcPeer* Create(const Wanted& wanted);
   void Widen(RpcPeer* peer, const Wanted& wanted);
   RpcPeer* NewPeer(const Wanted& wanted);
   RpcPeer* NewAnon(const IpAddr& ip, uint16_t listenPort, uint16_t peerPort, bool isONC);

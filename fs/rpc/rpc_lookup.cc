@@ -159,10 +159,12 @@ RpcPeer* RpcBindingInstance::FindOrCreate(const Wanted& wanted) {
       peer = Lookup(wanted.ips[i], wanted, withoutId);
     }
   }
-  if (!peer) {
-    peer = NewPeer(wanted);
-    for (const IpAddr& ip : peer->addresses_) wellKnown_[PlaceOf(ip, peer->port())].push_back(peer);
-  }
+  return peer ? peer : Create(wanted);
+}
+
+RpcPeer* RpcBindingInstance::Create(const Wanted& wanted) {
+  RpcPeer* peer = NewPeer(wanted);
+  for (const IpAddr& ip : peer->addresses_) wellKnown_[PlaceOf(ip, peer->port())].push_back(peer);
   return peer;
 }
 
@@ -306,20 +308,18 @@ bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header,
                                 const Ticket* ticket) {
   RpcPeer* peer = nullptr;
   const bool tellsAddresses = header.ipaddr_size() + header.ipv6addr_size() > 0;
-  const bool namesKey = ticket && header.has_sessionkey();
-  if (namesKey) {
+  if (ticket && header.has_sessionkey()) {
     ForEachPeer([&](RpcPeer* other) {  // a further connection of a client that has authenticated
-      if (other->IsSessionKey(header.sessionkey().key())) peer = other;
+      if (other->IsSessionKey(header.sessionkey().key()) &&
+          other->MayJoin(ticket, header.connid())) {
+        peer = other;
+      }
     });
   } else if (header.has_port() && tellsAddresses && !conn->ip_.isLoopBack()) {
     peer = FindExistingOrCreateAnon(*conn, header, ticket);
     if (!peer) return false;
   }
-  // Whoever only says that he is this peer, or repeats what it has said, gets a binding of his own.
-  // So does a handshake that finds no room.
-  const bool joins = peer && (!peer->secure() || (peer->MayJoin(ticket, header.connid()) &&
-                                                  (namesKey || peer->HasRoom())));
-  joins ? Attach(conn, peer) : AttachAnon(conn);
+  peer ? Attach(conn, peer) : AttachAnon(conn);
   return true;
 }
 
@@ -384,6 +384,11 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
     {
       std::lock_guard lock(wkBindingMtx);
       peer = FindOrCreate(wanted);
+      // In a secure cluster whoever repeats what the client has said gets a binding of his own. So
+      // does the client itself, if it counts its connections anew or finds no room.
+      if (peer->secure() && !(peer->MayJoin(ticket, header.connid()) && peer->HasRoom())) {
+        peer = Create(wanted);
+      }
       Widen(peer, wanted);
       mayHaveDuplicates = peer->anon_ && !peer->secure();
     }
@@ -406,9 +411,13 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
 }
 
 bool RpcBindingInstance::CloseDuplicates(RpcPeer* peer, const RpcConnection& conn) {
+  // Those that have joined later belong with it.
+  const auto isOlder = [&](const RpcConnection& other) {
+    return !conn.peer_ || other.myConnId_ < conn.myConnId_;
+  };
   std::vector<RpcConnection*> same;
   for (const auto& other : peer->connections_) {
-    if (other.get() != &conn && other->connectState_ == RpcPeer::Connected &&
+    if (isOlder(*other) && other->connectState_ == RpcPeer::Connected &&
         other->ip_.Equals(conn.ip_)) {
       same.push_back(other.get());
     }

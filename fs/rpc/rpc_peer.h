@@ -151,9 +151,9 @@ class RpcPeer final : public RpcBinding,
   void SetSessionKey(std::string key);
   void ChangeSessionKey();
   void TakeNextSessionKey(const RpcHeader& header);
-  // The peer has shown the session's key on a connection: with its ticket, or after the handshake.
-  // An error closes that connection.
-  [[nodiscard]] int KeyShown(RpcConnection* conn, bool withTicket);
+  // The peer has shown the session's key on a connection: with its first frame, or after the
+  // handshake. An error closes that connection.
+  [[nodiscard]] int KeyShown(RpcConnection* conn, bool isFirst);
   // Whether a new connection, whose first frame brought the ticket, may join those of this client.
   bool MayJoin(const Ticket* ticket, uint32_t connId) const;
   bool HasRoom() const { return connections_.size() < MaxIps; }

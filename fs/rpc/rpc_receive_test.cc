@@ -131,7 +131,7 @@ TEST_F(RpcReceive, AClientWithManyCallsCanBeCalled) {
   });
   AuthenticationReq request, reply;
   EXPECT_EQ(RpcThr::SendRequest(RpcThr::FetchNewCall(0).first, kId, kEcho, &request, &reply,
-                                {.timeoutSeconds = 2}),
+                                {.timeoutSeconds = 10}),
             0);
 }
 

@@ -9,6 +9,7 @@
 
 #include "fs/common/cluster/cluster_options.h"
 #include "fs/common/security/security.h"
+#include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_peer.h"
 #include "fs/rpc/test_caller.h"
 #include "fs/rpc/test_module.h"
@@ -22,6 +23,7 @@ constexpr auto kEcho = EchoProgram::kEcho;
 constexpr auto kId = EchoProgram::kId;
 constexpr const char* kSecret = "for the client's eyes only";
 constexpr uint32_t kClient = 1000, kOther = 1001;  // users
+constexpr uint32_t kHeld = 600;                    // a program that answers when the test does
 
 // Keeps the binding of whoever calls, by his ticket's user and the call's number. With kCallBack it
 // also calls him back, with the number and some data, before it answers.
@@ -78,6 +80,7 @@ class RpcSession : public testing::Test {
     UseServerKey();
     port_ = StartModule(0);
     g_Server[0][0].load()->ExportProgram(register_, GlobalDispatch::CpuQ_Rpc);
+    RpcThr::ExportProgram(new RpcProgram(kHeld));
   }
 
   void UseServerKey() {
@@ -110,8 +113,28 @@ class RpcSession : public testing::Test {
     const iovec from{secret.data(), secret.size()}, to{back.data(), back.size()};
     const int err = RpcThr::SendRequest(
         register_->Find(user, number), kId, kEcho, &request, &reply,
-        {.requestData = {&from, 1}, .replyData = {&to, 1}, .timeoutSeconds = 1});
+        {.requestData = {&from, 1}, .replyData = {&to, 1}, .timeoutSeconds = 5});
     return err ? err : reply.challenge() == number + 1 && back == secret ? 0 : EBADMSG;
+  }
+
+  // The client makes a call on a further connection, and loses it. The reply takes another.
+  void AnswerALostCall(const Caller& client, uint32_t connId) {
+    auto lost = Connect(kClient, connId);
+    lost->Join(client.key());
+    lost->next().header.program = kHeld;
+    lost->next().header.sequence = 1;
+    ASSERT_EQ(lost->Send(lost->next()), 0);
+    const auto [binding, call] = RpcThr::FetchNewCall(0);
+    lost.reset();
+    const auto& left = static_cast<RpcPeer*>(binding)->connections_;
+    const auto stands = [&] {
+      return std::ranges::any_of(left, [&](auto& conn) { return conn->socket() == call->sock(); });
+    };
+    while (RpcThr::RunOnModule(0, stands)) std::this_thread::yield();
+    AuthenticationReq reply;
+    std::string secret = kSecret;
+    const iovec data{secret.data(), secret.size()};
+    EXPECT_EQ(RpcThr::SendReply(binding, call, &reply, {&data, 1}), 0);
   }
 
   // Sends bytes from the client's own address, as somebody who has recorded them.
@@ -156,6 +179,7 @@ TEST_F(RpcSession, StrangersGetNothing) {
     heard = earlier->sent();
   };
   const auto repeat = [&] { listeners.push_back(Repeat(heard)); };
+  const auto loseACall = [&] { AnswerALostCall(*client, 101); };
   const struct {
     const char* name;
     std::function<void()> before, after;
@@ -172,6 +196,19 @@ TEST_F(RpcSession, StrangersGetNothing) {
          }
        },
        nothing},
+      {"the same by what earlier connections have said",
+       [&] {
+         std::vector<std::string> said;
+         for (uint32_t i = 1; i <= RpcBinding::MaxIps; i++) {
+           const auto earlier = Connect(kClient, i);
+           EXPECT_EQ(earlier->Authenticate(), 0);
+           said.push_back(earlier->sent());
+         }
+         Settle();
+         for (const std::string& bytes : said) listeners.push_back(Repeat(bytes));
+       },
+       nothing},
+      {"the reply to a call whose connection has broken", refused, loseACall},
       {"the handshake of an earlier connection", hearHandshake, repeat},
       {"all bytes of a further connection that has closed", nothing,
        [&] {
@@ -253,16 +290,51 @@ TEST_F(RpcSession, OnlyTheClientsOwnConnectionsShareItsCalls) {
         const bool served = shown == kKey && (user == kClient || !knowsKey);
         if (shown == kKey) EXPECT_EQ(Introduce(sender.get(), 1), served);
         if (served) sender->Serve();
+        AnswerALostCall(*client, ++connId);
 
         for (int i = 0; i < 10; i++) EXPECT_EQ(CallBack(kClient), 0);
         const bool shares = served && user == kClient && names != kOtherPlace;
         EXPECT_EQ(sender->served() > 0, shares);
         EXPECT_EQ(client->served() + sender->served(), 10);
+        EXPECT_EQ(client->replies() + (shares ? sender->replies() : 0), 1);
         if (!served) EXPECT_FALSE(HasSeenTheSecret(sender->socket().fd()));
         if (served) EXPECT_EQ(CallBack(user, 1), 0);  // each has the calls that are its own
       }
     }
   }
+}
+
+// A client may have several bindings to this process, and count the connections of each from 1.
+TEST_F(RpcSession, ClientsCountTheirConnectionsAnew) {
+  std::vector<std::unique_ptr<Caller>> callers;
+  for (uint64_t i = 0; i < 3; i++) {
+    callers.push_back(Connect(kClient, 1, {.port = 7}));
+    EXPECT_EQ(callers.back()->Authenticate(), 0);
+    EXPECT_TRUE(Introduce(callers.back().get(), i));
+    callers.push_back(Connect(kClient, 2, {.port = 7}));
+    callers.back()->Join(callers[2 * i]->key());
+    EXPECT_TRUE(Introduce(callers.back().get(), i));
+    EXPECT_EQ(register_->Find(kClient, i)->port(), 7);
+  }
+  for (const auto& caller : callers) caller->Serve();
+  for (uint64_t i = 0; i < 3; i++) EXPECT_EQ(CallBack(kClient, i), 0);
+}
+
+// A client that comes back may have lost them without a word.
+TEST_F(RpcSession, OnlyStaleConnectionsOfAClientEnd) {
+  const auto first = Connect(kClient, 1);
+  EXPECT_EQ(first->Authenticate(), 0);
+  std::vector<std::unique_ptr<Caller>> further;
+  for (size_t i = 0; i <= RpcThr::GetLocalIpAddresses().size(); i++) {
+    further.push_back(Connect(kClient, 2 + i));
+    further.back()->Join(first->key());
+    EXPECT_TRUE(Introduce(further.back().get()));
+  }
+  EXPECT_TRUE(Introduce(first.get()));
+  for (const auto& caller : further) EXPECT_TRUE(caller->connected());
+  LogIn(kClient, 100);
+  EXPECT_FALSE(first->connected());
+  for (const auto& caller : further) EXPECT_FALSE(caller->connected());
 }
 
 // But for those of a client that others of its connections have shown.
@@ -311,7 +383,7 @@ TEST_F(RpcSession, AThousandClientsAmongStrangers) {
             strangers.push_back(Connect(kOther, 1, place));
             EXPECT_EQ(strangers.back()->Authenticate(n % 2), n % 2 ? 0 : -3);
           }
-          uint32_t connId = phase * 3;
+          uint32_t connId = 0;
           auto first = Connect(user, ++connId, place);
           ASSERT_EQ(first->Authenticate(), 0);
           call(first.get());
@@ -321,11 +393,13 @@ TEST_F(RpcSession, AThousandClientsAmongStrangers) {
           call(further.get());
           further->Serve();
           const std::string heard = first->sent();
+          const int served = first->served();
           first.reset();
           listeners.push_back(Repeat(heard));
           const auto again = Connect(user, ++connId, place);
           ASSERT_EQ(again->Authenticate(), 0);
           call(again.get());
+          EXPECT_EQ(served + further->served() + again->served(), 3);  // each by the client itself
           trim(&strangers, [](const auto& one) { return one->socket().fd(); });
           trim(&listeners, [](const auto& one) { return one.get(); });
         }

@@ -173,6 +173,7 @@ int RpcConnection::ValidateRequest(Frame* frame, const RpcHeader& header) {
   }
   if (!frame->prefix.encrypted) return 0;
 
+  const bool isFirst = !knowPeerId_;
   if (header.request()) {
     if (frame->openedTicket && !frame->isAuthRequest) {
       // The ticket alone proves nothing about this connection: it must name the session as well.
@@ -191,7 +192,7 @@ int RpcConnection::ValidateRequest(Frame* frame, const RpcHeader& header) {
   }
   if (!frame->knowsSessionKey || connectState_ != RpcPeer::Authenticating) return 0;
   if (!header.request() && peer_->anon_) return 0;  // nothing guards replies against repetition
-  if (int err = peer_->KeyShown(this, frame->openedTicket != nullptr)) return err;
+  if (int err = peer_->KeyShown(this, isFirst)) return err;
   return closed() ? ECONNRESET : 0;  // with the client's other connections
 }
 

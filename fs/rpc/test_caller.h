@@ -108,11 +108,12 @@ class Caller {
   // waits for a reply, and from now on by a thread of its own.
   void Serve() {
     server_ = std::jthread([this] {
-      for (standin::Frame call; socket_.Receive(&call) == 0;) Answer(&call);
+      for (standin::Frame call; socket_.Receive(&call) == 0;) replies_ += !Answer(&call);
     });
   }
 
   int served() const { return served_; }
+  int replies() const { return replies_; }  // that have come since Serve, to calls made elsewhere
 
   bool connected() const {
     char byte;
@@ -133,7 +134,7 @@ class Caller {
   standin::FrameSocket socket_;
   standin::Frame next_;
   std::string sent_;
-  std::atomic<int> served_ = 0;
+  std::atomic<int> served_ = 0, replies_ = 0;
   std::jthread server_;
 };
 

@@ -23,7 +23,8 @@ class KivoHSMClient {
   KivoHSMClient& operator=(const KivoHSMClient&) = delete;
   ~KivoHSMClient();
 
-  // Whether the site has a store, and has enabled it.
+  // Whether the site has a store, and has enabled it. Both are also true, and getKey then fails,
+  // when there is a store that can't be read: the key may be in it.
   bool isFeatureEnabled() const;
   bool doesDareKeyExist() const;
 
@@ -45,7 +46,7 @@ class KivoHSMClient {
 
   std::unique_ptr<StoreConfiguration> _hsm_config;  // null without an enabled store
   hsm_key_src _hsm_config_type = HSM_KEY_SRC_KMIP;
-  bool _hsm_valid = false;
+  bool _hsm_valid = false;  // false: whether there is an enabled store is not known
 };
 
 #pragma GCC visibility pop

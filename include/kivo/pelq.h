@@ -113,6 +113,8 @@ int32_t pelq_connection_create(const char* hosts, const char* dummy, pelq_connec
                                const char* user);
 /* The library's own object for the cluster, for hosts that know it; EINVAL for NULL. */
 uint64_t pelq_connection_get_client(pelq_connection_t connection);
+/* Sends the puts that are still buffered, and waits for that, but not more than 30 seconds. Those
+ * that must not be lost are flushed by the client first. */
 int32_t pelq_connection_destroy(pelq_connection_t connection);
 
 typedef void (*hb_client_flush_cb)(int32_t err, hb_client_t client, void* extra);
@@ -168,7 +170,8 @@ typedef void (*hb_mutation_cb)(int32_t err, hb_client_t client, hb_mutation_t mu
                                hb_result_t result, void* extra);
 
 int32_t pelq_put_create(const byte_t* row, size_t row_len, pelq_put_t* put);
-/* Of the whole row, as long as no column is added. */
+/* Of the whole row, as long as no column is added: by pelq_delete_add_column or its exact form.
+ * Those of puts refuse it. */
 int32_t pelq_delete_create(const byte_t* row, size_t row_len, pelq_delete_t* del);
 int32_t pelq_increment_create(const byte_t* row, size_t row_len, pelq_increment_t* increment);
 int32_t pelq_append_create(const byte_t* row, size_t row_len, pelq_append_t* append);

@@ -49,6 +49,8 @@ struct Clock {
 Clock g_own;
 std::atomic<Clock*> g_clock = &g_own;
 
+decltype(&::clock_gettime) g_clockGettime;  // libc's, known once this library has started
+
 uint32_t Leaps() { return g_clock.load()->leaps; }
 
 void Add(int64_t nanos, timespec* time) {
@@ -159,6 +161,7 @@ void* Watch(void*) {
 }
 
 __attribute__((constructor)) void Start() {
+  g_clockGettime = reinterpret_cast<decltype(g_clockGettime)>(dlsym(RTLD_NEXT, "clock_gettime"));
   pthread_atfork(nullptr, nullptr, Wait::Forget);
   const char* shared = getenv(kShared);
   const int file = shared ? open(shared, O_RDWR | O_CLOEXEC) : -1;
@@ -198,7 +201,9 @@ PUBLIC void KivoShareClock() {
 }
 
 PUBLIC int clock_gettime(clockid_t clock, timespec* time) noexcept {
-  const int err = REAL(clock_gettime)(clock, time);
+  // Before that only the address sanitizer asks, with its allocator locked, and takes any time.
+  if (!g_clockGettime) return timespec_get(time, TIME_UTC) == TIME_UTC ? 0 : -1;
+  const int err = g_clockGettime(clock, time);
   const bool isMoved = clock >= 0 && clock != CLOCK_PROCESS_CPUTIME_ID &&
                        clock != CLOCK_THREAD_CPUTIME_ID && clock != CLOCK_MONOTONIC_RAW;
   if (err == 0 && isMoved) Add(g_clock.load()->ahead, time);

@@ -23,7 +23,7 @@ Daemons::Daemons(StandInCluster* cluster) : cluster_(*cluster) {
           return EINVAL;
         }
         state_.registered.insert(request.fileserverid());
-        if (state_.supportsPosixClients) reply.set_isposixclientsupported(true);
+        reply.set_isposixclientsupported(state_.supportsPosixClients);
         Tell(&reply);
         return 0;
       });

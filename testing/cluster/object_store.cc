@@ -164,6 +164,11 @@ int FinishBucket(ObjectStores& s, const S3BucketCreateFinishRequest& request, Ca
   for (const auto& [name, account] : s.accounts) {
     if (request.accountname().empty() ? account.id != owner : name.second != request.accountname())
       continue;
+    if (std::ranges::any_of(s.buckets, [&](const auto& known) {
+          return Fid(known.second.bucketdirfid()) == Fid(given.bucketdirfid());
+        })) {
+      return EEXIST;
+    }
     const auto [made, isNew] = s.buckets.try_emplace({name.first, request.bucketname()}, given);
     made->second.set_accountname(name.second);
     return isNew ? 0 : EEXIST;

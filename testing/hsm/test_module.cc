@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
 #include <map>
 #include <random>
@@ -74,6 +75,7 @@ CK_RV FindObjectsInit(CK_SESSION_HANDLE session, CK_ATTRIBUTE* wanted, CK_ULONG 
       std::string(static_cast<char*>(wanted->pValue), wanted->ulValueLen) != "10.0.0.1") {
     return CKR_DEVICE_ERROR;
   }
+  if (control.keysAt && strcmp(control.backend, control.keysAt) != 0) return CKR_DEVICE_ERROR;
   return Forward<&CK_FUNCTION_LIST::C_FindObjectsInit, &ModuleControl::searches>(session, wanted,
                                                                                  count);
 }

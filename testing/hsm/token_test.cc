@@ -1,6 +1,8 @@
 // The key store on a SoftHSM token: bare, and behind a module that can fail.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -213,6 +215,66 @@ TEST_F(Token, TheBackendIsSwitchedUntilTheLastClientGoes) {
   bool changed = false;
   EXPECT_EQ(changeConfiguredBackendIfNeeded(p11_, "file", &changed), CKR_GENERAL_ERROR);
   EXPECT_EQ(CountKeys(), 1u);  // the session lives
+}
+
+// An old key file lies beside the store, which stays in force whatever happens to it.
+TEST_F(Token, ProcessesThatStartAtOnceGetTheRightKeyOrAnError) {
+  ModuleControl& module = UseTestModule();
+  ASSERT_TRUE(SetUpStore("file"));
+  module.keysAt = "file";
+  Key old;
+  old.set_key("an older DIVA key, also 32 bytes");
+  const string path =
+      home_.Write("conf/diva.key",
+                  base64_encode(standin::Seal(string(32, 'K'), old.SerializeAsString())) + "\n");
+  enum Outcome { kRight, kError, kWrong };
+  const auto fetch = [&] {
+    Security* security = Security::GetSecurityInstance();
+    if (security->SetKeyFile(DivaKey, path) != 0) {
+      return KivoHSMClient().doesDareKeyExist() ? kError : kWrong;
+    }
+    Key key;
+    return security->GetKey(DivaKey, &key) == 0 && key.key() == kDivaKey ? kRight : kWrong;
+  };
+  const struct {
+    const char* damage;
+    int failures;  // one process in so many has a call that fails; 0: none
+    bool works;
+  } cases[] = {
+      {"true", 0, true},
+      {"true", 2, true},
+      {"mv conf/kivohsm.conf away", 0, false},
+      {"mv away conf/kivohsm.conf && truncate -s 300 conf/tokens/kvohsm-file.conf", 0, false},
+  };
+  for (const auto& [damage, failures, works] : cases) {
+    SCOPED_TRACE(damage);
+    ASSERT_TRUE(home_.Run(damage));
+    int start[2];
+    ASSERT_EQ(pipe(start), 0);
+    std::vector<pid_t> children;
+    for (int i = 0; i < 16; i++) {
+      children.push_back(fork());
+      if (children.back() != 0) continue;
+      close(start[1]);
+      char none;
+      (void)!read(start[0], &none, 1);  // until all are there
+      module.calls = 0;
+      module.failAt = failures != 0 && i % failures == 0 ? 1 + i : 0;
+      _exit(fetch());
+    }
+    close(start[0]);
+    close(start[1]);
+    int outcomes[3] = {};
+    for (const pid_t child : children) {
+      int status;
+      ASSERT_EQ(waitpid(child, &status, 0), child);
+      ASSERT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) <= kWrong) << status;
+      outcomes[WEXITSTATUS(status)]++;
+    }
+    EXPECT_EQ(outcomes[kWrong], 0);
+    EXPECT_EQ(outcomes[kRight] > 0, works);
+    if (works && failures == 0) EXPECT_EQ(outcomes[kRight], 16);
+  }
 }
 
 TEST_F(Token, AfterAnyFailedCallTheNextRequestWorks) {

@@ -520,10 +520,13 @@ TEST_F(JavaAdmin, OneRefusedEntryFailsAWalkAndARefusedPolicyEndsIt) {
   EXPECT_EQ(Code({"setsecuritypolicies", "/d", Ids{good, refused}, true}), EPERM);
   EXPECT_EQ(cluster.calls(kFileServers, ExternalAuditProc), audits + 1);
 
+  cluster.AddVolume("volume", "/d/v");  // whose link has none
+  EXPECT_EQ(Code({"addsecuritypolicies", "/d/v", Ids{good}, false}), 0);
   testing::internal::CaptureStdout();
   EXPECT_EQ(Code({"removesecuritypolicies", "/d/a", Ids{good}, true}), 0);
   EXPECT_EQ(Code({"printsecuritypolicies", "/d", true}), 0);
-  EXPECT_EQ(testing::internal::GetCapturedStdout(), "/d good\n/d/a\n/d/b refused\n/d/c good\n");
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "/d good\n/d/a\n/d/b refused\n/d/c good\n/d/v good\n");
 
   const uint32_t there = other.AddPolicy("there");
   EXPECT_EQ(Code({"addsecuritypolicies", "/kivo/other", Ids{there}, false}), 0);

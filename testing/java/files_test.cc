@@ -201,7 +201,10 @@ TEST_F(JavaTest, TellsWhereThingsAre) {
       gateway->add_hosts(0x7f000001);
     }
   });
+  cluster.Inject(DivaProgramId, diva::ClusterInfoProc, Fault::Status(EPERM));
   Java("Names.places", cluster.server(0).port());
+  const auto asked = cluster.requests<GatewayLookupRequest>(kTableServers, GatewayLookupProc);
+  EXPECT_EQ(asked.at(0).clustername() + " " + asked.at(1).clustername(), "other standin");
   EXPECT_EQ(cluster.calls(DivaProgramId, diva::GetZkConnectStringProc), 1u);
 
   cluster.AddVolume("old", "/v");

@@ -119,6 +119,10 @@ class User {
     return selection;
   }
 
+  static void EraseUpTo(int64_t time, State::mapped_type* versions) {
+    versions->erase(versions->lower_bound(time), versions->end());
+  }
+
   // Makes a mutation, and changes the state as that must.
   void Make(Pending& p) {
     const auto keep = [&](std::string text) -> std::string_view {
@@ -134,11 +138,14 @@ class User {
       for (int i = Below(5); i >= 0; --i) cells.emplace(AnyColumn(), Below(kTimes));
       std::vector shuffled(cells.begin(), cells.end());
       std::shuffle(shuffled.begin(), shuffled.end(), random_);
+      const bool deletes = Below(4) == 0;  // what was there before
+      if (deletes) EraseUpTo(time, &p.after[column]);
       for (const auto& [name, ts] : shuffled) {
         const std::string& value = p.after[name][ts] = std::string(Below(300), 'a' + Below(26));
         const hb_cell_t cell = CellOf(keep(name.first), keep(name.second), keep(value), ts);
         hb_put_add_cell(p.handle, &cell);
       }
+      if (deletes) pelq_put_add_delete_column(p.handle, B(family), 1, B(qualifier), 2, time);
       hb_mutation_set_bufferable(p.handle, Below(4) > 0);
     } else if (kind < 10) {
       p.handle = NewMutation(hb_delete_create, kTable, p.key);
@@ -146,12 +153,14 @@ class User {
       if (kind == 6) hb_delete_set_timestamp(p.handle, upTo);
       if (kind == 7) hb_delete_add_column(p.handle, B(family), 1, nullptr, 0, time);
       if (kind == 8) hb_delete_add_column(p.handle, B(family), 1, B(qualifier), 2, time);
-      if (kind == 9) hb_delete_add_column_exact(p.handle, B(family), 1, B(qualifier), 2, time);
+      for (const int64_t exact : {time, int64_t{Below(kTimes)}}) {
+        if (kind != 9) break;
+        hb_delete_add_column_exact(p.handle, B(family), 1, B(qualifier), 2, exact);
+        p.after[column].erase(exact);
+      }
       for (auto& [name, values] : p.after) {
         if (kind == 7 ? name.first != family : kind > 7 && name != column) continue;
-        std::erase_if(values, [&](const auto& version) {
-          return kind == 9 ? version.first == time : version.first <= upTo;
-        });
+        if (kind != 9) EraseUpTo(upTo, &values);
       }
     } else if (kind == 10) {
       p.handle = NewMutation(hb_increment_create, kTable, p.key);

@@ -35,6 +35,19 @@ void Apply(const Visit& visit, rows::BinaryRow* change, StoredFamily* family) {
   }
 }
 
+// Servers merge rows column by column, and take what deletes a column's versions before its values.
+bool IsInOrder(const rows::BinaryRow& row) {
+  constexpr auto rank = [](const rows::Token& token) {
+    return token.kind == rows::Token::kDeleteAll     ? 0
+           : token.kind == rows::Token::kDeleteExact ? 1
+                                                     : 2;
+  };
+  return std::ranges::is_sorted(row.columns, std::ranges::less_equal(), &rows::Column::name) &&
+         std::ranges::all_of(row.columns, [&](const rows::Column& column) {
+           return std::ranges::is_sorted(column.tokens, {}, rank);
+         });
+}
+
 // Calls function(family id, block) until it returns false.
 template <class Function>
 bool ForEachBlock(const Mutation& mutation, Function function) {
@@ -49,7 +62,8 @@ bool ForEachBlock(const Mutation& mutation, Function function) {
 bool StoreCells(const Visit& visit, const Mutation& mutation, StoredRow* row) {
   std::vector<std::pair<int, rows::BinaryRow>> changes;
   const auto decode = [&](int id, std::string_view block) {
-    return rows::DecodeRow(block, &changes.emplace_back(id, rows::BinaryRow()).second);
+    rows::BinaryRow& row = changes.emplace_back(id, rows::BinaryRow()).second;
+    return rows::DecodeRow(block, &row) && IsInOrder(row);
   };
   if (!ForEachBlock(mutation, decode)) return false;
   const CompressedRow& head = *mutation.row;

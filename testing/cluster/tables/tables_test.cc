@@ -116,7 +116,7 @@ TEST_F(TableServer, KeepsVersionsAndAppliesDeletesAtOnce) {
   EXPECT_EQ(Get("r"), Cells({Value(50, "d")}));
   EXPECT_EQ(Get("r", all), Cells({Value(50, "d"), Value(3, "c"), Value(2, "b")}));
   EXPECT_EQ(Get("r", range), Cells({Value(3, "c")}));
-  Put({{"r", Cells({{Token::kDeleteExact, {50}}, {Token::kDeleteAll, {2}}, Value(1, "late")})}});
+  Put({{"r", Cells({{Token::kDeleteAll, {2}}, {Token::kDeleteExact, {50}}, Value(1, "late")})}});
   EXPECT_EQ(Get("r", all), Cells({Value(3, "c"), Value(1, "late")}));
   Put({{"r", rows::EncodeRow({.deletes = {{3}}})}});
   EXPECT_EQ(Get("r", all), "");

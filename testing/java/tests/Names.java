@@ -136,12 +136,14 @@ class Names extends Cluster {
     check(Arrays.stream(servers).anyMatch(word -> word == (0x7f000001L << 32 | serverPort)));
     equal("127.0.0.1:5181", KivoClient.getZkConnectString(client, false));
     equal("127.0.0.1:5181", KivoClient.getZkConnectString(client, true));
+    equal(0L, kivo.getStatus(client).capacity()); // refused
     equal(1L << 40, kivo.getStatus(client).capacity());
 
     GatewaySource source = new GatewaySource();
     IPPort[] gateways = KivoClient.getGatewayIps(client, "/f", "other", false, source, null, null);
     equal(new Object[] {2, 7002, new byte[][] {LOOPBACK}}, new Object[] {source.source, gateways[1].port, gateways[1].ips});
     equal(2, after(e -> KivoClient.getGatewayIps(client, "/none", null, false, null, e, null)).error);
+    equal(2, KivoClient.getGatewayIps(client, "/f", null, false, source, null, null).length);
   }
 
   static String volume(int id, boolean cached) {

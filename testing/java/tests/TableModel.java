@@ -112,8 +112,12 @@ class TableModel extends Rows {
         return putOf(OF_CELLS[form], key, Map.of(at, ""));
       }
       case 3 -> {
-        row.remove(at);
-        return with(putOf(OF_VERSION[form], key, Map.of(at, "")), put -> put.keyvals[0].deleteColumn = true);
+        Map<Cell, String> versions = new HashMap<>(Map.of(at, ""));
+        versions.put(new Cell(at.family(), at.qualifier(), below(TIMES)), "");
+        row.keySet().removeAll(versions.keySet());
+        return with(putOf(OF_VERSION[form], key, versions), put -> {
+          for (KivoKeyValue cell : put.keyvals) cell.deleteColumn = true;
+        });
       }
       default -> {
         Map<Cell, String> cells = new HashMap<>();

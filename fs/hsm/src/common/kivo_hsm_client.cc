@@ -1,6 +1,14 @@
-#include <cerrno>
-#include <mutex>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 
+#include <cerrno>
+#include <chrono>
+#include <mutex>
+#include <thread>
+
+#include "fs/common/cluster/install_paths.h"
+#include "fs/common/unique_fd.h"
 #include "fs/hsm/src/common/backend.h"
 #include "fs/hsm/src/common/log.h"
 #include "fs/hsm/src/common/osslcrypto.h"
@@ -21,6 +29,25 @@ struct Module {
   bool ours = false;   // and not by the host program, whose sessions would end with C_Finalize
   bool backendChanged = false;
   CK_SLOT_ID slot = 0;
+};
+
+// Keeps the processes apart that switch the backend, which they do in one settings file: a module
+// must come up while that names its own. Whoever can't have the lock goes on without it.
+class BackendLock {
+ public:
+  BackendLock()
+      : directory_(open(kivo::fs::InstallPath("/conf/tokens").c_str(),
+                        O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+    using namespace std::chrono_literals;
+    const auto limit = std::chrono::steady_clock::now() + 10s;
+    while (directory_.get() >= 0 && flock(directory_.get(), LOCK_EX | LOCK_NB) != 0 &&
+           std::chrono::steady_clock::now() < limit) {
+      std::this_thread::sleep_for(5ms);
+    }
+  }
+
+ private:
+  const kivo::fs::UniqueFd directory_;  // closing it gives the lock back
 };
 
 // Guards g_module, and is held over every call to the module, which is not asked to serve threads.
@@ -117,12 +144,23 @@ std::string EncryptedKey(const StoreConfiguration& config, hsm_key_type type) {
   return sealed;
 }
 
+// What can't be looked at may be there.
+bool Exists(const StoreConfiguration& config) {
+  struct stat status;
+  return stat(kivo::fs::InstallPath(config.getConfigFileName()).c_str(), &status) == 0 ||
+         errno != ENOENT;
+}
+
+bool StoreExists() { return Exists(KMIPConfiguration()) || Exists(FileConfiguration()); }
+
 }  // namespace
 
 KivoHSMClient::KivoHSMClient() {
   std::lock_guard lock(g_moduleMutex);
   g_module.clients++;
-  _hsm_valid = initializeHSMifNeeded();
+  const BackendLock backend;
+  // A store that could not be read may hold the key all the same.
+  _hsm_valid = initializeHSMifNeeded() || !StoreExists();
 }
 
 KivoHSMClient::~KivoHSMClient() {
@@ -142,7 +180,7 @@ bool KivoHSMClient::initializeHSMifNeeded() {
 bool KivoHSMClient::initStoreConfiguration(CK_FUNCTION_LIST_PTR p11) {
   if (!isTokenInitialized(p11)) {
     HSM_LOG(LOG_DEBUG, "PKCS#11 token is not yet initialized. Skipping store configuration");
-    return true;
+    return false;
   }
   char serial[17] = "";
   uint32_t length = sizeof serial;
@@ -152,6 +190,7 @@ bool KivoHSMClient::initStoreConfiguration(CK_FUNCTION_LIST_PTR p11) {
   }
   if (!SelectSlot(serial) || !ReloadSettings(__func__)) return false;
 
+  bool areRead = true;
   for (const hsm_key_src kind : {HSM_KEY_SRC_KMIP, HSM_KEY_SRC_FILE}) {
     const bool kmip = kind == HSM_KEY_SRC_KMIP;
     std::unique_ptr<StoreConfiguration> config;
@@ -161,14 +200,14 @@ bool KivoHSMClient::initStoreConfiguration(CK_FUNCTION_LIST_PTR p11) {
       config = std::make_unique<FileConfiguration>();
     }
     config->setSerial(serial);
-    config->readConfigFile();  // a failure leaves it invalid
+    if (config->readConfigFile() != 0) areRead &= !Exists(*config);  // it stays invalid
     if (!_isFeatureEnabledForStoreConfiguration(config.get())) continue;
     // It stays enabled if the switch fails, so that nobody falls back to a key file.
     _hsm_config = std::move(config);
     _hsm_config_type = kind;
     return SelectBackend(kmip ? "kmip" : "file", serial);
   }
-  return false;
+  return areRead;
 }
 
 bool KivoHSMClient::_isFeatureEnabledForStoreConfiguration(const StoreConfiguration* config) {
@@ -179,13 +218,15 @@ bool KivoHSMClient::_isFeatureEnabledForStoreConfiguration(const StoreConfigurat
 
 void KivoHSMClient::finalizeHSM() {
   UnloadModule();
-  if (std::exchange(g_module.backendChanged, false)) RestoreBackend();
+  if (!std::exchange(g_module.backendChanged, false)) return;
+  const BackendLock backend;
+  RestoreBackend();
 }
 
-bool KivoHSMClient::isFeatureEnabled() const { return _hsm_config != nullptr; }
+bool KivoHSMClient::isFeatureEnabled() const { return _hsm_config || !_hsm_valid; }
 
 bool KivoHSMClient::doesDareKeyExist() const {
-  return _hsm_config && _hsm_config->getEncryptedDareKeyLength() != 0;
+  return _hsm_config ? _hsm_config->getEncryptedDareKeyLength() != 0 : !_hsm_valid;
 }
 
 int KivoHSMClient::getKey(hsm_key_type key_type, void* keyBuffer, uint32_t* keyBufferLen,

@@ -109,10 +109,27 @@ TEST_P(AccessTest, PoliciesReadBackAsTheyWereSet) {
   const uint64_t before = PolicyRequests(), version = file->version();
   EXPECT_EQ(Set("legal,hr"), 0);
   EXPECT_EQ(Get(*client), "legal,hr");
-  EXPECT_EQ(PolicyRequests(), before);
+  EXPECT_EQ(PolicyRequests(), before + 1);
   EXPECT_NE(file->version(), version) << "what was read before counts no more";
   EXPECT_EQ(Remove(), 0);
   EXPECT_EQ(Get(*client), "error 61");
+}
+
+TEST_P(AccessTest, APolicyThatIsMadeAnewCountsAtOnceAndShowsSoon) {
+  ASSERT_EQ(Set("hr,legal"), 0);
+  {
+    const std::lock_guard lock(cluster.mutex);
+    cluster.policies[107] = cluster.policies.at(1);
+    cluster.policies.at(1).name = "gone";
+  }
+  PolicyIds ids;
+  EXPECT_EQ(Ids("hr", &ids), 0);
+  EXPECT_EQ(ids, PolicyIds{107});
+  EXPECT_EQ(Get(*client), "hr,legal");
+  clock.Advance(std::chrono::minutes(6));
+  EXPECT_EQ(Get(*client), "gone,legal");
+  ASSERT_EQ(Set("hr,legal"), 0);
+  EXPECT_EQ(Get(*OpenTestClient()), "hr,legal");
 }
 
 TEST_P(AccessTest, AListThatIsNotGrantedChangesNothing) {

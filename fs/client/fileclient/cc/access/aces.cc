@@ -11,26 +11,35 @@
 namespace kivo::fs {
 namespace {
 
-// Leaves the last of each type. The parser keeps a type that it does not know among the unknown
-// fields, where it must not pass for the default, AceRead.
-void KeepOneOfEachType(FileACEs* aces) {
+// Leaves the last of each type, and of those that this release does not know all or none.
+void KeepOneOfEachType(FileACEs* aces, bool keepUnknown) {
   std::map<int, FileACE> byType;
+  FileACEs kept;
   for (const FileACE& ace : aces->aces()) {
-    if (ace.has_accesstype() || ace.unknown_fields().empty()) byType[ace.accesstype()] = ace;
+    if (HasKnownType(ace)) {
+      byType[ace.accesstype()] = ace;
+    } else if (keepUnknown) {
+      *kept.add_aces() = ace;
+    }
   }
-  aces->clear_aces();
-  for (auto& entry : byType) *aces->add_aces() = std::move(entry.second);
+  for (auto& entry : byType) *kept.add_aces() = std::move(entry.second);
+  aces->mutable_aces()->Swap(kept.mutable_aces());
 }
 
 }  // namespace
 
+bool HasKnownType(const FileACE& ace) {
+  return ace.has_accesstype() || ace.unknown_fields().empty();
+}
+
 void MergeCurrentFileAces(FileACEs current, FileACEs* aces) {
+  current.clear_preservemodebits();
   auto* const stored = current.mutable_aces();
   for (const FileACE& ace : aces->aces()) {
-    stored->erase(
-        std::remove_if(stored->begin(), stored->end(),
-                       [&](const FileACE& old) { return old.accesstype() == ace.accesstype(); }),
-        stored->end());
+    const auto isReplaced = [&](const FileACE& old) {
+      return HasKnownType(old) && old.accesstype() == ace.accesstype();
+    };
+    stored->erase(std::remove_if(stored->begin(), stored->end(), isReplaced), stored->end());
   }
   current.MergeFrom(*aces);
   aces->Swap(&current);
@@ -58,7 +67,7 @@ int SetFileAces(KivClient& client, const Fid& fid, const FileACEs& given, bool i
   *aces.mutable_aces() = given.aces();
   if (given.has_noinherit()) aces.set_noinherit(given.noinherit());
   if (given.has_preservemodebits()) aces.set_preservemodebits(given.preservemodebits());
-  KeepOneOfEachType(&aces);
+  KeepOneOfEachType(&aces, /*keepUnknown=*/false);
   if (!isSet) {
     GetXAttrResponse reply;
     const int err = GetXAttr(client, fid, kAceAttribute, &reply);
@@ -68,8 +77,7 @@ int SetFileAces(KivClient& client, const Fid& fid, const FileACEs& given, bool i
       KTRACE(Client, Err, "MergeCurrentFileAces failed, Current FileACEs could not be parsed");
       return EIO;
     }
-    current.clear_preservemodebits();
-    KeepOneOfEachType(&current);
+    KeepOneOfEachType(&current, /*keepUnknown=*/true);
     MergeCurrentFileAces(std::move(current), &aces);
   }
   return WriteAces(client, fid, StoredAces(std::move(aces)), hintAce);

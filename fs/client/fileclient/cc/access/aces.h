@@ -8,6 +8,7 @@
 
 namespace kivo::fs {
 
+class FileACE;
 class FileACEs;
 class GetXAttrResponse;
 class KivClient;
@@ -19,7 +20,12 @@ inline constexpr char kAceAttribute[] = "ace";
 [[nodiscard]] int GetXAttr(KivClient& client, const Fid& fid, std::string_view name,
                            GetXAttrResponse* resp, int serverIndex = -1);
 
-// Adds to *aces what the file has and they don't say. Whoever is denied something stays so.
+// The parser keeps a type that it does not know, of a later release, among the unknown fields. Such
+// an expression must not pass for one of the default type, AceRead.
+bool HasKnownType(const FileACE& ace);
+
+// Adds to *aces what the file has and they don't say, but for `preservemodebits`. Also the lists of
+// the denied stay: a merge must not widen anybody's rights.
 void MergeCurrentFileAces(FileACEs current, FileACEs* aces);
 // The value of the attribute, with the expressions in the order of their types.
 std::string StoredAces(FileACEs aces);

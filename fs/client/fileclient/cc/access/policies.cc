@@ -1,5 +1,6 @@
 // Security policies: their names, their ids, and the composite ids that files carry. What the
-// policy service answers is remembered for good, so it is first held against the question.
+// policy service answers is remembered, so it is first held against the question. Whoever is about
+// to change a file's policies asks it anew.
 #include "fs/client/fileclient/cc/access/policycache.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -100,7 +101,8 @@ Task<int> AuditFailure(Op& op, Fid fid, int status, const SecurityPolicyProperti
   co_return status;
 }
 
-// `list` names the policies by their ids or by their names; if by neither the file has none.
+// `list` names the policies by their ids or by their names; if by neither the file has none. Only a
+// walk over many files has ids, and knows composites that were made since it began.
 Task<int> SetPolicies(Op& op, Fid fid, const CompositePolicyInfo& list, uint32_t* failedPolicyId) {
   KivClntFileAttr change;
   change.mask = CompositePolicyIdBit;
@@ -116,23 +118,16 @@ Task<int> SetPolicies(Op& op, Fid fid, const CompositePolicyInfo& list, uint32_t
   co_return co_await ops::SetAttr(op, fid, change, /*perm=*/false, nullptr, /*flush=*/false);
 }
 
-// By their ids, if all are known.
-int ReadList(KivClient& client, const Fid& fid, std::string_view value, CompositePolicyInfo* list) {
+int ReadList(const Fid& fid, std::string_view value, CompositePolicyInfo* list) {
   value = value.substr(0, value.find('\0'));
   if (value.empty() || value == " ") return 0;
   for (std::string& name : SplitNames(value)) {
     if (name.size() >= MaxNameLength()) return EINVAL;
-    if (const uint32_t id = client.GetPolicyNameCache()->Lookup(name)) list->add_policyids(id);
     list->add_policynames(std::move(name));
   }
   if (list->policynames().empty()) {
     KTRACE(Client, Err, "Invalid policy input to Fid %s", fid.Text().c_str());
     return EINVAL;
-  }
-  if (list->policyids_size() == list->policynames_size()) {
-    list->clear_policynames();
-  } else {
-    list->clear_policyids();
   }
   return 0;
 }
@@ -158,10 +153,8 @@ Task<int> ops::FillSecurityPolicyIds(Op& op, std::string_view names, std::vector
              name.size(), MaxNameLength() + 1);
       co_return EINVAL;
     }
-    uint32_t id = op.client().GetPolicyNameCache()->Lookup(name);
-    if (id == 0) {
-      if (int err = co_await LookUpPolicy(op, &id, &name)) co_return err;
-    }
+    uint32_t id = 0;
+    if (int err = co_await LookUpPolicy(op, &id, &name)) co_return err;
     ids->push_back(id);
   }
   co_return 0;
@@ -248,7 +241,7 @@ Task<int> ops::SetSecurityPolicy(Op& op, Fid fid, std::span<const uint32_t> ids,
 
 Task<int> ops::SetSecurityPolicy(Op& op, Fid fid, std::string_view value) {
   CompositePolicyInfo list;
-  if (int err = ReadList(op.client(), fid, value, &list)) co_return err;
+  if (int err = ReadList(fid, value, &list)) co_return err;
   co_return co_await SetPolicies(op, fid, list, nullptr);
 }
 

@@ -1,5 +1,6 @@
 // Security policies by their names, their ids, and the composite ids that stand for lists of them.
-// What they mean never changes, so nothing is ever forgotten. Any thread may use the caches.
+// A policy may be deleted and made anew with another id, so what is known of them serves readers,
+// and for a few minutes only. Any thread may use the caches.
 #pragma once
 
 #include <cstddef>
@@ -10,6 +11,8 @@
 #include <unordered_map>
 #include <utility>
 #include <vector>
+
+#include "fs/client/fileclient/cc/base/backoff.h"
 
 namespace kivo::fs {
 
@@ -28,26 +31,39 @@ class SharedMap {
  public:
   void Insert(const Key& key, Value value) {
     std::lock_guard lock(mutex_);
-    map_.insert_or_assign(key, std::move(value));
+    map_.insert_or_assign(key, Entry{std::move(value), NowMillis() + kLifetimeMillis});
   }
-  // An empty value, or 0, when the key is not known.
+  void Clear() {
+    std::lock_guard lock(mutex_);
+    map_.clear();
+  }
+  // An empty value, or 0, when the key is not known, or has been for too long.
   Value Lookup(const Key& key) const {
     std::shared_lock lock(mutex_);
     const auto found = map_.find(key);
-    return found == map_.end() ? Value() : found->second;
+    return found == map_.end() || found->second.expires < NowMillis() ? Value()
+                                                                      : found->second.value;
   }
   size_t size() const {
     std::shared_lock lock(mutex_);
     return map_.size();
   }
-  std::vector<std::pair<Key, Value>> Entries() const {
+  std::vector<std::pair<Key, Value>> Entries() const {  // old ones, too
     std::shared_lock lock(mutex_);
-    return {map_.begin(), map_.end()};
+    std::vector<std::pair<Key, Value>> entries;
+    for (const auto& [key, entry] : map_) entries.emplace_back(key, entry.value);
+    return entries;
   }
 
  private:
+  static constexpr uint64_t kLifetimeMillis = 5 * 60 * 1000;
+  struct Entry {
+    Value value;
+    uint64_t expires;
+  };
+
   mutable std::shared_mutex mutex_;  // guards the map
-  std::unordered_map<Key, Value, Hash> map_;
+  std::unordered_map<Key, Entry, Hash> map_;
 };
 
 class PolicyNameToIdCache : public SharedMap<std::string, uint32_t> {};

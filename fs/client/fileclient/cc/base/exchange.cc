@@ -31,7 +31,7 @@ struct RawReply {
 Task<int> SendOnce(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedureId,
                    const Exchange& exchange, int* status, Here here) {
   RawReply raw{&exchange, programId, procedureId};
-  RpcCallOptions options;
+  RpcCallOptions options{.timeoutSeconds = exchange.timeoutSeconds};
   if (exchange.request) {
     exchange.response->Clear();
   } else {

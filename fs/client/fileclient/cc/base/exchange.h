@@ -33,6 +33,8 @@ struct Exchange {
   CopyCallbackFunc copyCb = nullptr;  // for every reply that is not empty
   void* copyCbArg = nullptr;
   StatusOfBytesFn statusOfBytes = nullptr;
+
+  uint32_t timeoutSeconds = 0;  // 0: that of all calls
 };
 
 // One try. Returns the error of the transport; without one, *status is that of the reply, EPROTO

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/call/user_names.h"
 
+#include <atomic>
 #include <cerrno>
 #include <memory>
 #include <mutex>
@@ -72,20 +73,29 @@ IdToNameTable& GroupNames() {
   return *names;
 }
 
-// What the default cluster answers, if this process is its client. False without an answer.
+std::atomic<uint32_t> g_lastSilence = 0;  // when no DIVA answered, in seconds
+
+// What the default cluster answers, if this process is its client. False without an answer: one who
+// can do without it waits a few seconds at most, and for a while not at all.
 template <class Request, class Response>
-bool AskCluster(uint16_t procedure, const Request& request, Response* response) {
+bool AskCluster(uint16_t procedure, const Request& request, Response* response, bool canDoWithout) {
   FCClusterConfParser* clusters = ccp;
   FCClusterConfEntry* entry = clusters ? clusters->GetDefaultClusterEntry() : nullptr;
   const std::shared_ptr<KivClient> client = entry ? entry->GetClient() : nullptr;
-  return client && client->cidCache_->divas().Call({.procedure = procedure,
-                                                    .name = "Resolving a name",
-                                                    .quiet = true,
-                                                    .mayBeUnknown = true},
-                                                   request, response) == 0;
+  if (!client || (canDoWithout && NowSecs() - g_lastSilence < 30)) return false;
+  const int err = client->cidCache_->divas().Call({.procedure = procedure,
+                                                   .name = "Resolving a name",
+                                                   .quiet = true,
+                                                   .mayBeUnknown = true,
+                                                   .givesUpSoon = canDoWithout,
+                                                   .endsWithEagain = true},
+                                                  request, response);
+  if (err == EAGAIN || err == ESRCH) g_lastSilence = NowSecs();
+  return err == 0;
 }
 
-// Each finds a user or a group by name or by id.
+// Each finds a user or a group by name or by id. Names of ids are for people to read, who can do
+// with the id.
 
 template <class Key>
 bool FindUserBy(Key key, HostUser* user) {
@@ -97,10 +107,11 @@ bool FindUserBy(Key key, HostUser* user) {
   } else {
     request.set_uid(static_cast<int32_t>(key));
   }
-  if (!AskCluster(diva::ResolveKeyCloakUserProc, request, &response)) return false;
+  constexpr bool kIsName = std::is_pointer_v<Key>;
+  if (!AskCluster(diva::ResolveKeyCloakUserProc, request, &response, !kIsName)) return false;
   const CredentialsMsg& creds = response.creds();
   *user = {creds.uid(), creds.gids().empty() ? kNoGroup : creds.gids(0), creds.username()};
-  return std::is_pointer_v<Key> ? creds.has_uid() : creds.has_username();
+  return kIsName ? creds.has_uid() : creds.has_username();
 }
 
 template <class Key>
@@ -113,9 +124,10 @@ bool FindGroupBy(Key key, HostGroup* group) {
   } else {
     request.set_gid(static_cast<int32_t>(key));
   }
-  if (!AskCluster(diva::ResolveGroupProc, request, &response)) return false;
+  constexpr bool kIsName = std::is_pointer_v<Key>;
+  if (!AskCluster(diva::ResolveGroupProc, request, &response, !kIsName)) return false;
   *group = {static_cast<uint32_t>(response.gid()), response.groupname()};
-  return std::is_pointer_v<Key> ? response.has_gid() : !response.groupname().empty();
+  return kIsName ? response.has_gid() : !response.groupname().empty();
 }
 
 }  // namespace

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
+
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/common/host_users.h"
@@ -53,6 +56,20 @@ TEST(UserNames, ComeFromThisHostOrElseFromTheCluster) {
   EXPECT_EQ(apiCommonGetUserName(kAnn), "anna");
   clock.Advance(std::chrono::seconds(1));
   EXPECT_EQ(apiCommonGetUserName(kAnn), "ann");
+
+  // While the cluster is silent, ids are good enough for people to read.
+  cluster.diva(0).Freeze();
+  const auto start = std::chrono::steady_clock::now();
+  for (const uint32_t id : {kAnn, kNobody}) {
+    EXPECT_EQ(GetUserName(id), std::to_string(id));
+    EXPECT_EQ(GetGroupName(id), std::to_string(id));
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  std::thread asker([&uid] { EXPECT_EQ(GetUid("ann", &uid), 0) << "which has to wait"; });
+  cluster.diva(0).Thaw();
+  asker.join();
+  clock.Advance(std::chrono::seconds(30));
+  EXPECT_EQ(GetUserName(kAnn), "ann");
 }
 
 TEST(UserNames, OldOnesMakeRoomForNewOnes) {

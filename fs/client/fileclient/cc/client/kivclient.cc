@@ -204,7 +204,7 @@ int KivClient::Init(const OpenOptions& options) {
 
   const bool isRootGiven = options.rootCid != 0 || options.rootCidServer;
   if (isRootGiven && !options.isKvStoreClient) {
-    SetExpireCidCacheInSecs(0);
+    cidCache_->lifetimeSecs_ = 0;
   } else {
     rootVolumeName_ = defaults.clusterrootname();
     dontCache_ = options.dontCache;

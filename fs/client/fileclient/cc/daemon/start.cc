@@ -143,7 +143,7 @@ KIVO_EXPORT int fuseConnectCluster(const char* cluster, hdfsFS* fs, uint64_t* cl
   KivClient& client = *handle->client;
   client.isFuseClient_ = true;
   client.direntCache_->Disable();  // the daemon, or its kernel, has one
-  SetExpireCidCacheInSecs(3600);
+  client.cidCache_->lifetimeSecs_ = 3600;
   static std::once_flag exported;
   std::call_once(exported, [] { RpcThr::ExportProgram(new GTraceProgram); });
   if (clusterid) *clusterid = client.clusterId_;

@@ -19,6 +19,13 @@ TEST_P(DaemonTier, OffloadsAFileAndReadsIt) {
   for (const auto& [word, result] : commands)
     EXPECT_EQ(tierop_ll(fs, &fid, "/d/f", word), result) << word;
   EXPECT_EQ(tierop_ll(fs, &dir, "/d", "tierjobstatus"), EINVAL);
+
+  // What was just written is offloaded, too.
+  FuseFid fresh = Create("fresh");
+  hdfsFile written = Open(fresh, O_WRONLY);
+  EXPECT_EQ(Write(written, 0, std::string(9000, 'y')), 9000);
+  EXPECT_EQ(tierop_ll(fs, &fresh, "/d/fresh", "offload"), EEXIST);
+  EXPECT_EQ(Close(written), 0);
   EXPECT_EQ(cluster.tier().CountPurged("/d/f"), 2);
 
   hdfsFile file = Open(fid, O_RDONLY);

@@ -65,15 +65,17 @@ RpcBinding* DivaAccess::GetDivaBinding(bool needsMaster) {
 }
 
 Task<int> DivaAccess::MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTries, bool moveMaster,
-                                     bool invalidate) {
+                                     DivaTable::Failure failure, bool looksForOthers) {
   ++*numTries;
   if (client_.isKvStoreClient) co_return true;
   {
     std::lock_guard lock(divaMtx_);
-    const bool found = table_.MoveOn(diva, moveMaster, invalidate, NowMillis());
+    const bool hasBeenToAll = *numTries >= table_.size();
+    const bool found = table_.MoveOn(diva, moveMaster, failure, NowMillis(), hasBeenToAll);
     if (found && *numTries <= 2 * table_.size()) co_return false;
   }
   KTRACE(Cidcache, Debug, "No valid diva binding is found");
+  if (!looksForOthers) co_return true;
   const bool adopted =
       co_await LookUp(op, [this] { return rereadDivaInfo(Reread::kIfChangedOrOld); });
   if (adopted) {
@@ -95,12 +97,6 @@ Task<int> DivaAccess::MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTri
   (void)co_await UpdateDivaInfo(op);
   (void)co_await Delay(op, std::chrono::seconds(5), &client_.closing);
   co_return true;
-}
-
-bool DivaAccess::MoveToNextDiva(const RpcBinding* diva, int* numTries, bool moveMaster,
-                                bool invalidate) {
-  Op op;
-  return op.Wait(MoveToNextDiva(op, diva, numTries, moveMaster, invalidate));
 }
 
 int DivaAccess::numDivaBindings() const {

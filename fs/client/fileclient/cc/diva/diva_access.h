@@ -97,11 +97,6 @@ class DivaAccess {
                                   const google::protobuf::MessageLite& request,
                                   google::protobuf::MessageLite* response, bool needsMaster,
                                   RpcBinding** diva);
-  // That DIVA gave no answer: from now on all requests go to the next one. Adds to the number of
-  // tries. Returns true when no usable one is left, after looking for others and waiting a while.
-  // Without `invalidate` the DIVA itself stays usable.
-  bool MoveToNextDiva(const RpcBinding* diva, int* numTries, bool moveMaster,
-                      bool invalidate = true);
 
   // ==== What a DIVA can tell (diva_queries.cc)
 
@@ -141,7 +136,7 @@ class DivaAccess {
   [[nodiscard]] int FillDivaInfo(int index, GetDivaInfoResponse* info) const;
 
   // By which addresses the client reaches the cluster, after what a DIVA listed and the clusters
-  // file says: 1 for internal ones, 2 for external ones, 3 for both.
+  // file says: 1 for internal ones, 2 for external ones, 3 for both. May read the file.
   int GetClientClass(const diva::ContainerRootLookupResponse& response) const;
   // Takes over the DIVAs that a DIVA listed, for a client of that class. Returns 0, or the error of
   // telling other processes which of them are unreachable.
@@ -166,8 +161,10 @@ class DivaAccess {
   bool CurrentDiva(bool needsMaster, RpcBinding** diva);
   Task<int> SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure, const Exchange& exchange,
                           bool needsMaster, RpcBinding** diva, int* status);
+  // That DIVA did not do: from now on all requests go to the next one. Adds to the number of tries.
+  // True when no usable one is left, after looking for others and waiting a while if told to.
   Task<int> MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTries, bool moveMaster,
-                           bool invalidate = true);
+                           DivaTable::Failure failure, bool looksForOthers);
   Task<int> UpdateDivaInfo(Op& op);
   // `givesUp`, whatever the mount is, for those who have a loop of their own.
   Task<int> UpdateDivaInfoFile(Op& op, bool givesUp);

@@ -272,7 +272,7 @@ TEST_F(DivaAccessTest, TriesAgainAsThePolicySays) {
        {9, 9},
        EAGAIN,
        {1, 5}},
-      {__LINE__, kAnyDiva, true, kLost, {3, 3}, 0, {1, 5, 2, 1, 5, 4, 5, 5}},
+      {__LINE__, kAnyDiva, true, kLost, {3, 3}, 0, {1, 5, 2, 1, 5, 4, 5, 5, 5, 6}},
       {__LINE__, kAnyDiva, false, kUnknown, {1, 0}, 0, {1}},
       {__LINE__,
        with(kAnyDiva, [](Policy p) { p->mayBeUnknown = true; }),
@@ -573,37 +573,66 @@ TEST_F(DivaAccessTest, OneThreadAsksForTheList) {
   EXPECT_EQ(cluster.calls(DivaProgramId, diva::ContainerRootLookupProc), 2u);
 }
 
+// Inside the cluster's network and outside of it.
 TEST_F(DivaAccessTest, FindsNewDivasInTheClustersFile) {
-  StandInCluster cluster({.divas = 3});
-  const std::string file = home_.path() / "conf/kivo-clusters.conf";
-  const auto write = [&](int divas, int second) {
-    std::string line = "other 127.0.0.1:1\nstandin secure=false";
-    for (int i = 0; i < divas; ++i) {
-      line += " 127.0.0.1:" + std::to_string(cluster.diva(i).port());
+  for (const bool isOutside : {false, true}) {
+    SCOPED_TRACE(isOutside);
+    StandInCluster cluster({.divas = 3, .isOutside = isOutside});
+    const std::string file = home_.path() / "conf/kivo-clusters.conf";
+    const auto write = [&](int divas, int second) {
+      std::string line = "other 127.0.0.1:1\nstandin secure=false";
+      for (int i = 0; i < divas; ++i) {
+        line += " 127.0.0.1:" + std::to_string(cluster.diva(i).port());
+      }
+      home_.Write("conf/kivo-clusters.conf", line + "\n");
+      const timespec times[2] = {{second, 0}, {second, 0}};
+      ASSERT_EQ(utimensat(AT_FDCWD, file.c_str(), times, 0), 0);
+    };
+    write(1, 1);
+    const auto access = Open(cluster, 1);
+    EXPECT_FALSE(access->rereadDivaInfo()) << "nothing new in it";
+
+    // The only DIVA dies, and the file names another.
+    cluster.diva(0).Stop();
+    cluster.diva(1).Inject(DivaProgramId, diva::ContainerRootLookupProc, Fault::Status(EIO));
+    write(2, 2);
+    EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
+    EXPECT_EQ(Ports(*access), (std::vector<int>{cluster.diva(0).port(), cluster.diva(1).port()}));
+
+    // While all is well, the file is looked at every ten minutes. A new DIVA tells of all others.
+    write(3, 3);
+    EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
+    EXPECT_EQ(access->numDivaBindings(), 2);
+    clock_.Advance(std::chrono::seconds(601));
+    EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
+    EXPECT_EQ(Ports(*access), (std::vector<int>{cluster.diva(1).port(), cluster.diva(2).port(),
+                                                cluster.diva(0).port()}));
+  }
+}
+
+// A port may be closed to this client, or no longer served, while its DIVA is fine.
+TEST_F(DivaAccessTest, ADivaIsUsableAsLongAsOneOfItsPortsIs) {
+  for (const int divas : {1, 3}) {
+    for (const int open : {0, 1, 2}) {
+      SCOPED_TRACE(std::to_string(divas) + " DIVAs, open port " + std::to_string(open));
+      StandInCluster cluster({.divas = divas, .divaPorts = 3});
+      const auto access = Open(cluster);
+      ASSERT_EQ(access->UpdateDivaInfoFile(), 0);
+      for (int i = 0; i < divas; ++i) {
+        for (int port = 0; port < 3; ++port) {
+          if (port != open) cluster.diva(i, port).Stop();
+          // The first is the master.
+          if (i > 0) {
+            cluster.diva(i, port).Inject(DivaProgramId, kAny, Fault::Status(EROFS), kAlways);
+          }
+        }
+      }
+      for (int minute = 0; minute < 10; ++minute) {
+        EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0) << minute;
+        clock_.Advance(std::chrono::minutes(1));
+      }
     }
-    home_.Write("conf/kivo-clusters.conf", line + "\n");
-    const timespec times[2] = {{second, 0}, {second, 0}};
-    ASSERT_EQ(utimensat(AT_FDCWD, file.c_str(), times, 0), 0);
-  };
-  write(1, 1);
-  const auto access = Open(cluster, 1);
-  EXPECT_FALSE(access->rereadDivaInfo()) << "nothing new in it";
-
-  // The only DIVA dies, and the file names another.
-  cluster.diva(0).Stop();
-  cluster.diva(1).Inject(DivaProgramId, diva::ContainerRootLookupProc, Fault::Status(EIO));
-  write(2, 2);
-  EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
-  EXPECT_EQ(Ports(*access), (std::vector<int>{cluster.diva(0).port(), cluster.diva(1).port()}));
-
-  // While all is well, the file is looked at every ten minutes. A new DIVA tells of all others.
-  write(3, 3);
-  EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
-  EXPECT_EQ(access->numDivaBindings(), 2);
-  clock_.Advance(std::chrono::seconds(601));
-  EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
-  EXPECT_EQ(Ports(*access), (std::vector<int>{cluster.diva(1).port(), cluster.diva(2).port(),
-                                              cluster.diva(0).port()}));
+  }
 }
 
 TEST_F(DivaAccessTest, TellsOfClusterVolumesAndUsers) {

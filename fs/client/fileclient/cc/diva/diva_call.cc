@@ -42,6 +42,13 @@ Answer Judge(const DivaPolicy& policy, int err, int status) {
   return Answer::kFinal;
 }
 
+DivaTable::Failure FailureOf(Answer answer, int err) {
+  using enum DivaTable::Failure;
+  if (answer == Answer::kNotMaster) return kNone;
+  if (answer != Answer::kNone || err == ENOSYS) return kAll;
+  return err == ECONNREFUSED ? kRefused : kSilent;
+}
+
 // What the log says when a request fails, by the name of its policy. {diva} stands for the DIVA,
 // {text} and {code} for the error, {proc} for the procedure, {about} for what the request names.
 struct Wording {
@@ -199,6 +206,11 @@ int DivaAccess::Call(const DivaPolicy& policy, const google::protobuf::MessageLi
 
 Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
   const auto isHardMount = [&] { return client_.hardMount && !policy.givesUp; };
+  if (policy.givesUpSoon) {
+    policy.givesUp = policy.hurries = true;
+    policy.maxNotReady = 3;
+    exchange.timeoutSeconds = 3;
+  }
   bool needsMaster = policy.needsMaster;
   bool allDivasChecked = false;
   int numTries = 0;
@@ -214,12 +226,16 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
 
     if (!diva && policy.needsDiva) co_return err;
 
+    const auto moveOn = [&] {
+      return MoveToNextDiva(op, diva, &numTries, needsMaster, FailureOf(answer, err),
+                            /*looksForOthers=*/!policy.givesUpSoon);
+    };
     int seconds = 0;
     switch (answer) {
       case Answer::kFinal:
         co_return err != 0 || policy.callerJudges ? err : status;
       case Answer::kNone:
-        allDivasChecked = co_await MoveToNextDiva(op, diva, &numTries, needsMaster);
+        allDivasChecked = co_await moveOn();
         if (err == ENOSYS && allDivasChecked && policy.allMayLackIt) co_return err;
         if (isHardMount() || !policy.hurries) {
           seconds = DivaFastBackoffSecs(allDivasChecked, numTries, isHardMount());
@@ -227,21 +243,20 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
         break;
       case Answer::kNotMaster:
         needsMaster = true;
-        allDivasChecked =
-            co_await MoveToNextDiva(op, diva, &numTries, needsMaster, /*invalidate=*/false);
+        allDivasChecked = co_await moveOn();
         break;
       case Answer::kNotReady:
         if (ClientSettings().hardMount) client_.hardMount = true;
         ++numNotReady;
         if (!needsMaster) {
-          allDivasChecked = co_await MoveToNextDiva(op, diva, &numTries, needsMaster);
+          allDivasChecked = co_await moveOn();
           break;
         }
         numTries = std::min<int>(numTries + 1, policy.maxNotReadySecs);
         seconds = DivaFastBackoffSecs(allDivasChecked || !policy.hurries, numTries, isHardMount());
         break;
       case Answer::kLater:
-        allDivasChecked = co_await MoveToNextDiva(op, diva, &numTries, needsMaster);
+        allDivasChecked = co_await moveOn();
         break;
       case Answer::kAgain:
         seconds = DivaBackoffSecs(++numTries, isHardMount());

@@ -33,6 +33,7 @@ struct DivaPolicy {
   uint8_t maxNotReadySecs = 90;  // at most, for a master that is not ready yet
 
   bool givesUp = false;      // as on a soft mount, whatever the mount is
+  bool givesUpSoon = false;  // the same once each known DIVA had a few seconds to answer
   bool awaitsStart = false;  // of DIVAs that are not ready yet, whatever the mount is
 
   // ---- What else ends the tries, on a soft mount only

@@ -245,7 +245,7 @@ bool DivaAccess::AdoptNewDivas() {
       KTRACE(Cidcache, Err, "ContainerLookup failed to DIVA: %s, error %s(%d)",
              binding->GetPeerSockAddr().c_str(), STRERROR(response.status()), response.status());
     } else if (!response.ipports().empty()) {
-      (void)ProcessDIVAIPs(response, client_.addressClass);  // the table is good in any case
+      (void)ProcessDIVAIPs(response, GetClientClass(response));  // the table is good in any case
       break;
     }
   }
@@ -311,15 +311,28 @@ Task<int> DivaAccess::UpdateDivaInfoFile(Op& op, bool givesUp) {
 }
 
 int DivaAccess::GetClientClass(const diva::ContainerRootLookupResponse& response) const {
-  const auto isConfigured = [this, clusters = ccp.load()](const IPPort& diva) {
-    const std::vector<IpAddr> ips = AddressesOf(diva);
-    return clusters && std::ranges::any_of(ips, [&](const IpAddr& ip) {
-             return clusters->ClusterContainsIP(client_.clusterName.c_str(), ip, diva.port());
-           });
+  const auto classBy = [&response](const auto& names) {
+    const auto isNamed = [&names](const IPPort& diva) {
+      return std::ranges::any_of(AddressesOf(diva),
+                                 [&](const IpAddr& ip) { return names(ip, diva.port()); });
+    };
+    return (std::ranges::any_of(response.ipports(), isNamed) ? 1 : 0) |
+           (std::ranges::any_of(response.externalipports(), isNamed) ? 2 : 0);
   };
-  const int clientClass = (std::ranges::any_of(response.ipports(), isConfigured) ? 1 : 0) |
-                          (std::ranges::any_of(response.externalipports(), isConfigured) ? 2 : 0);
-  return clientClass != 0 ? clientClass : 1;
+  const char* const name = client_.clusterName.c_str();
+  int clientClass = 0;
+  if (FCClusterConfParser* clusters = ccp) {
+    clientClass = classBy(
+        [&](const IpAddr& ip, int port) { return clusters->ClusterContainsIP(name, ip, port); });
+  }
+  if (clientClass != 0) return clientClass;
+  // The DIVAs may have moved since the process read the file.
+  ClusterConfParser file(ClustersFile().c_str(), ClusterConfParser::Options::kSkip);
+  if (const ClusterConfEntry* cluster = file.FindEntry(name)) {
+    clientClass =
+        classBy([&](const IpAddr& ip, int port) { return cluster->ContainsIP(ip, port); });
+  }
+  return clientClass != 0 ? clientClass : client_.addressClass.load();
 }
 
 int DivaAccess::ProcessDIVAIPs(const diva::ContainerRootLookupResponse& response, int clientClass) {

@@ -29,23 +29,37 @@ RpcBinding* DivaTable::Current(bool needsMaster) {
   return entries_.empty() ? nullptr : entries_[Position(needsMaster)].binding;
 }
 
-bool DivaTable::MoveOn(const RpcBinding* failed, bool moveMaster, bool invalidate, uint64_t now) {
+bool DivaTable::MoveOn(const RpcBinding* failed, bool moveMaster, Failure failure, uint64_t now,
+                       bool hasBeenToAll) {
   if (entries_.empty()) return false;
   int& position = Position(moveMaster);
   if (entries_[position].binding != failed) return true;
 
-  if (invalidate) {
-    const uint32_t divaIndex = entries_[position].divaIndex;
+  if (failure != Failure::kNone) {
+    const auto isSameDiva = [divaIndex = entries_[position].divaIndex](const Entry& entry) {
+      return entry.divaIndex == divaIndex;
+    };
+    const bool isSecond = std::ranges::any_of(entries_, [&](const Entry& entry) {
+      return isSameDiva(entry) && entry.IsPortInvalid(now);
+    });
+    const bool allFail = failure == Failure::kAll || (failure == Failure::kSilent && isSecond);
     for (Entry& entry : entries_) {
-      if (entry.divaIndex == divaIndex) entry.divaInvalidTime = now;
+      if (!isSameDiva(entry)) continue;
+      entry.divaInvalidTime = now;
+      if (allFail) entry.portInvalidTime = now;
+    }
+    entries_[position].portInvalidTime = now;
+  }
+  for (const bool onAnyPort : {hasBeenToAll, true}) {
+    for (int step = 1; step <= size(); ++step) {
+      const int next = (position + step) % size();
+      const Entry& entry = entries_[next];
+      if (onAnyPort ? entry.IsPortInvalid(now) : entry.IsInvalid(now)) continue;
+      position = next;
+      return true;
     }
   }
-  for (int step = 1; step <= size(); ++step) {
-    const int next = (position + step) % size();
-    if (entries_[next].IsInvalid(now)) continue;
-    position = next;
-    return true;
-  }
+  position = (position + 1) % size();
   return false;
 }
 

@@ -1,5 +1,6 @@
 // The DIVAs of one cluster in the order in which they are asked. A DIVA has an entry for each of
-// its ports; when one fails, all of them do.
+// its ports. When one fails, other DIVAs are asked first, since the host may be down; but the port
+// alone may be closed to this client, so the DIVA's others come after them.
 #pragma once
 
 #include <cstddef>
@@ -32,8 +33,18 @@ class DivaTable {
     RpcBinding* binding;
     uint32_t divaIndex;
     uint64_t divaInvalidTime = 0;  // when the DIVA failed last, in milliseconds
+    uint64_t portInvalidTime = 0;  // the same for this port
 
     bool IsInvalid(uint64_t now) const { return now - divaInvalidTime < kInvalidMillis; }
+    bool IsPortInvalid(uint64_t now) const { return now - portInvalidTime < kInvalidMillis; }
+  };
+
+  // What a failure tells of the DIVA's other ports.
+  enum class Failure {
+    kNone,     // the DIVA works, but cannot answer this request
+    kRefused,  // nothing
+    kSilent,   // the host may be down: one more is tried
+    kAll,      // they won't do either
   };
 
   const std::vector<Entry>& entries() const { return entries_; }
@@ -46,8 +57,13 @@ class DivaTable {
   RpcBinding* Current(bool needsMaster);
 
   // Makes the next usable one current, or the master, unless another thread has done so since
-  // `failed` was asked. False when none is usable.
-  bool MoveOn(const RpcBinding* failed, bool moveMaster, bool invalidate, uint64_t now);
+  // `failed` was asked. False when none is usable: then each has its turn, since one may be back.
+  // Who has been to all of the usable DIVAs gets the other ports of those that failed, too.
+  bool MoveOn(const RpcBinding* failed, bool moveMaster, Failure failure, uint64_t now,
+              bool hasBeenToAll = false);
+  bool MoveOn(const RpcBinding* failed, bool moveMaster, bool invalidate, uint64_t now) {
+    return MoveOn(failed, moveMaster, invalidate ? Failure::kAll : Failure::kNone, now);
+  }
 
   // ---- Changes. The first entry is the current one afterwards, and no master is known.
 

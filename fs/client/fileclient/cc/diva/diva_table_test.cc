@@ -54,13 +54,42 @@ TEST(DivaTable, GoesOnToTheNextUsableDiva) {
   EXPECT_TRUE(table.MoveOn(Named('a'), false, true, kNow));
   EXPECT_EQ(table.Current(false), Named('c')) << "another thread had moved on already";
 
-  EXPECT_FALSE(table.MoveOn(Named('c'), false, true, kNow + 119'999));
-  EXPECT_EQ(table.Current(false), Named('c'));
-  EXPECT_TRUE(table.MoveOn(Named('c'), false, true, kNow + 120'000));
-  EXPECT_EQ(table.Current(false), Named('a')) << "the mark lasts two minutes";
+  EXPECT_FALSE(table.MoveOn(Named('c'), false, true, kNow + 60'000));
+  EXPECT_EQ(table.Current(false), Named('a')) << "one of them may be back";
+  EXPECT_FALSE(table.MoveOn(Named('a'), false, true, kNow + 179'999));
+  EXPECT_EQ(table.Current(false), Named('b'));
+  EXPECT_TRUE(table.MoveOn(Named('b'), false, true, kNow + 180'000));
+  EXPECT_EQ(table.Current(false), Named('c')) << "the mark lasts two minutes";
 
   EXPECT_EQ(DivaTable().Current(true), nullptr);
   EXPECT_FALSE(DivaTable().MoveOn(nullptr, false, true, kNow));
+}
+
+TEST(DivaTable, TheOtherPortsOfADivaComeLast) {
+  using enum DivaTable::Failure;
+  const struct {
+    DivaTable::Failure failure;
+    std::string order;  // in which all are asked
+  } kCases[] = {{kRefused, "adbc"}, {kSilent, "adb"}, {kAll, "ad"}};
+  for (const auto& c : kCases) {
+    DivaTable table;
+    table.AddDiva(Bindings("abc"));  // three ports of one DIVA
+    table.AddDiva(Bindings("d"));
+    std::string order;
+    do {
+      order += NameOf(table.Current(false));
+    } while (table.MoveOn(Named(order.back()), false, c.failure, kNow));
+    EXPECT_EQ(order, c.order);
+  }
+  // The master may be one of those that were passed over.
+  DivaTable table;
+  table.AddDiva(Bindings("ab"));
+  table.AddDiva(Bindings("c"));
+  table.AddDiva(Bindings("d"));
+  EXPECT_TRUE(table.MoveOn(Named('a'), true, kRefused, kNow));
+  EXPECT_TRUE(table.MoveOn(Named('c'), true, kNone, kNow));
+  EXPECT_TRUE(table.MoveOn(Named('d'), true, kNone, kNow, /*hasBeenToAll=*/true));
+  EXPECT_EQ(table.Current(true), Named('b'));
 }
 
 TEST(DivaTable, TheMasterIsLookedForApart) {

@@ -174,10 +174,17 @@ bool BuildMatchingQualifiers(const FilterCall& call,
 }
 
 bool BuildMultiplePrefixes(const FilterCall& call, MultipleColumnPrefixFilterProto* out) {
-  std::vector<std::string> sorted(call.args.begin(), call.args.end());
-  std::ranges::sort(sorted);
-  for (const std::string& prefix : sorted)
-    out->add_sortedprefixes(Traced("Qualifier Prefix", prefix));
+  // Of two that begin alike as far as the shorter goes, the one named first stays first. Servers
+  // expect that, but it is no order that a sort could take.
+  std::vector<StringRef> rest(call.args.begin(), call.args.end());
+  while (!rest.empty()) {
+    auto first = rest.begin();
+    for (auto it = rest.begin(); it != rest.end(); ++it) {
+      if (it->substr(0, first->size()) < first->substr(0, it->size())) first = it;
+    }
+    out->add_sortedprefixes(Traced("Qualifier Prefix", std::string(*first)));
+    rest.erase(first);
+  }
   return true;
 }
 

@@ -84,8 +84,9 @@ std::vector<Case> Leaves() {
       {"InclusiveStopFilter('ab'c)", Msg("e73dbdb8", Str(1, "ab"))},
       {"KeyOnlyFilter()", Msg("be2b7415", "")},
       {"KeyOnlyFilter(true)", Msg("be2b7415", Num(1, 1))},
-      {"MultipleColumnPrefixFilter('\xe9', 'abc', 'ab', 'b', 'b')",
-       Msg("4705b87e", Str(1, "ab") + Str(1, "abc") + Str(1, "b") + Str(1, "b") + Str(1, "\xe9"))},
+      {"MultipleColumnPrefixFilter('\xe9', 'abc', 'ab', 'b', 'a', 'b')",
+       Msg("4705b87e", Str(1, "abc") + Str(1, "ab") + Str(1, "a") + Str(1, "b") + Str(1, "b") +
+                           Str(1, "\xe9"))},
       {"PageFilter\t(,007,)", Msg("36affe15", Num(1, 7) + Num(2, 0))},
       {"PageFilter('')", Msg("36affe15", Num(2, 0))},
       {"PrefixFilter('''a) OR (b''')", Msg("e560ec58", Str(1, "'a) OR (b'"))},

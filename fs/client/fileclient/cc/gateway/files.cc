@@ -326,8 +326,9 @@ void FetchFids(uint64_t fs, const GniFid* fid, uint64_t chunkIdx, uint32_t maxFi
 void CreateDanglingFid(uint64_t fs, uint32_t cid, const GniFid* parent, int ftype, int fsubtype,
                        int compressType, int64_t chunkIdx, int64_t chunkSize, GniFid* fid,
                        uint64_t* snapId, CallbackFunc cb, void* arg) {
-  if (fs == 0 || !FileType_IsValid(ftype) || fsubtype < 1 || !FileSubType_IsValid(fsubtype) ||
-      compressType < FCT_LZ4 || !FileCompressionType_IsValid(compressType)) {
+  if (fs == 0 || !FileType_IsValid(ftype) || fsubtype < 1 || fsubtype >= FSTMax ||
+      !FileSubType_IsValid(fsubtype) || compressType < FCT_LZ4 ||
+      !FileCompressionType_IsValid(compressType)) {
     return cb(arg, EINVAL);
   }
   struct Creation final : Call {

@@ -49,14 +49,13 @@ bool IsDeleted(const DocKeyValue& field) {
          *times.GetUpdateTime() > *times.GetCreateTime();
 }
 
-// Behind all others, also in the order in which they were added.
-void AppendField(Document* doc, DocKeyValue* field) {
+// What puts a field behind all others, also in the order in which they were added.
+uint32_t NextOrder(const Document& doc) {
   uint32_t order = 0;
-  for (const DocKeyValue* other : doc->children()) {
+  for (const DocKeyValue* other : doc.children()) {
     if (other) order = std::max(order, other->getOrderOfField() + 1);
   }
-  field->setOrderOfField(order);
-  doc->AppendElement(field, false);
+  return order;
 }
 
 DocKeyValue* AppendField(Arena* arena, Document* doc, StringRef name, DocValue* value,
@@ -64,7 +63,8 @@ DocKeyValue* AppendField(Arena* arena, Document* doc, StringRef name, DocValue* 
   DocKeyValue* field = DocKeyValue::Alloc(arena, doc->IsArray());
   field->SetKeyValue(name.data(), name.size(), value);
   field->timeDescriptor() = times;
-  AppendField(doc, field);
+  field->setOrderOfField(NextOrder(*doc));
+  doc->AppendElement(field, false);
   return field;
 }
 
@@ -220,8 +220,12 @@ int JsonCoDec::appendCFKV(Arena* arena, bool isDelete, Document* doc, JsonFieldN
   if (segment.isLast()) {
     if (found && found->GetType() == FIELD_TYPE_DOCUMENT &&
         docKV->GetType() == FIELD_TYPE_DOCUMENT) {
+      Document* const into = found->Container();
+      uint32_t order = NextOrder(*into);
       for (DocKeyValue* field : docKV->Container()->children()) {
-        if (field) AppendField(found->Container(), field);
+        if (!field) continue;
+        field->setOrderOfField(order++);
+        into->AppendElement(field, false);
       }
       return 0;
     }

@@ -2,6 +2,9 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <fstream>
+
 #include "include/kivo/hdfs.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
@@ -22,6 +25,22 @@ TEST(FsAddresses, LeadClientsIntoTheClusterFromOutside) {
   EXPECT_EQ(cluster.Contents("/f"), "hello");
   cluster.diva(0).Stop();
   EXPECT_GT(hdfsGetCapacity(fs), 0);
+  hdfsDisconnect(fs);
+}
+
+// The default cluster may know where others are, but is not waited for.
+TEST(FsAddresses, OfOtherClustersNeedNoAnswerOfTheDefaultOne) {
+  StandInCluster silent({.name = "silent"}), other({.name = "other"});
+  const KivoHome home({&silent});
+  silent.diva(0).Freeze();
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_FALSE(hdfsConnect("127.0.0.1", silent.server(0).port())) << "nobody names it";
+  std::ofstream(home.path() + "/conf/kivo-clusters.conf", std::ios::app)
+      << "other secure=false 127.0.0.1:" << other.diva(0).port() << std::endl;
+  const hdfsFS fs = hdfsConnect("127.0.0.1", other.diva(0).port());
+  EXPECT_TRUE(fs);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+  silent.diva(0).Thaw();
   hdfsDisconnect(fs);
 }
 

@@ -132,7 +132,7 @@ int fillGetAces(const FileACEs& aces, char* buffer, size_t size, hdfsFileAces* f
     const Access* access =
         std::find_if(std::begin(kAccesses), std::end(kAccesses),
                      [&](const Access& a) { return a.type == ace.accesstype(); });
-    if (access == std::end(kAccesses)) continue;
+    if (access == std::end(kAccesses) || !HasKnownType(ace)) continue;
     std::string& text = texts[access - kAccesses];
     if (int err = AceUtils::ToInfix(ace.boolexp(), &text)) {
       KTRACE(LibHdfsApi, Err, "Converting postfix: %s to infix failed", ace.boolexp().c_str());

@@ -2,6 +2,7 @@
 
 #include "fs/client/fileclient/cc/namespace/options.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
+#include "fs/proto/fileserver.pb.h"
 #include "include/kivo/hdfs.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
@@ -43,6 +44,19 @@ TEST(HdfsAces, ReachAllBelowADirectoryAndInTheVolumesMountedThere) {
   EXPECT_EQ(hdfsSetAces(fs, "/8", &aces, true, false), 0);
   EXPECT_EQ(hdfsSetAces(fs, "/9", &aces, true, false), EINVAL);
   EXPECT_EQ(hdfsGetAces(fs, "/9", buffer, sizeof buffer, &aces), EINVAL);
+  hdfsDisconnect(fs);
+}
+
+TEST(HdfsXattr, AnUnknownPolicyIsAuditedOnce) {
+  kivo::fs::standin::StandInCluster cluster;
+  const kivo::fs::standin::KivoHome home{{&cluster}};
+  const hdfsFS fs = hdfsConnect("default", 0);
+  ASSERT_TRUE(fs);
+  ASSERT_EQ(hdfsCreateDirectory(fs, "/d"), 0);
+  const char name[] = "security.kivo.policy";
+  char value[] = "nobody";
+  EXPECT_NE(hdfsSetXattr(fs, "/d", name, sizeof name - 1, value, sizeof value - 1), 0);
+  EXPECT_EQ(cluster.calls(kivo::fs::standin::kFileServers, kivo::fs::ExternalAuditProc), 1u);
   hdfsDisconnect(fs);
 }
 

@@ -21,7 +21,7 @@
 namespace kivo::fs {
 namespace {
 
-std::atomic<uint32_t> expireCidCacheInSecs = 12 * 60 * 60;
+std::atomic<uint32_t> g_expireCidCacheInSecs = 12 * 60 * 60;
 
 // Spreads the clients of a cluster over the ports of its servers, see CidCache::BindingOf.
 uint32_t KeyOffset() {
@@ -43,16 +43,16 @@ uint32_t KeyOffset() {
 
 }  // namespace
 
-void SetExpireCidCacheInSecs(uint32_t seconds) { expireCidCacheInSecs = seconds; }
-uint32_t GetExpireCidCacheInSecs() { return expireCidCacheInSecs; }
+void SetExpireCidCacheInSecs(uint32_t seconds) { g_expireCidCacheInSecs = seconds; }
 
 CidCache::CidCache(KivClient& client)
-    : client_(client),
+    : lifetimeSecs_(g_expireCidCacheInSecs.load()),
+      client_(client),
       divas_(std::make_unique<DivaAccess>(client, hardMount_)),
       servers_(std::make_unique<ServerTable>()),
-      containers_(std::make_unique<ContainerTable>()),
+      containers_(std::make_unique<ContainerTable>(lifetimeSecs_)),
       snapshots_(std::make_unique<SnapshotMap>()),
-      volumes_(std::make_unique<VolumeNames>()) {}
+      volumes_(std::make_unique<VolumeNames>(lifetimeSecs_)) {}
 
 CidCache::~CidCache() = default;
 

@@ -77,12 +77,15 @@ class CidCache {
 
   // Whether requests are tried without end as long as an error may go away.
   std::atomic<bool> hardMount_ = false;
+  // For how many seconds what it was told counts; 0: for ever. Set when the client is opened.
+  std::atomic<uint32_t> lifetimeSecs_;
 
   // ==== Servers for requests
 
   // A server that holds the container: for an update its master, else the nearest that works.
   //   EINVAL  no container has the number 0
-  //   ENODEV  no server is usable: after three tries, so never on a hard mount
+  //   ENODEV  no server is usable: after three tries, so never on a hard mount; or the DIVA names
+  //           none, or no master for an update: on a hard mount after a minute
   //   EPERM   no DIVA is known that could be asked
   //   or an error of asking the DIVA
   [[nodiscard]] int GetBinding(uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
@@ -115,8 +118,8 @@ class CidCache {
   // What is known of the container is wrong.
   void RemoveEntryForCid(uint32_t cid);
   // The container's master failed: the DIVA names a new one. Returns 0 when it has, or says that
-  // the old one lives. Without an answer it gives up on a soft mount, with EAGAIN; on a hard one
-  // only for a caller who cannot wait, with ECONNRESET.
+  // the old one lives, which may have moved. Without an answer it gives up on a soft mount, with
+  // EAGAIN; on a hard one only for a caller who cannot wait, with ECONNRESET.
   [[nodiscard]] int ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
                                       bool waits = true);
   Task<int> ReportNodeFailure(Op& op, uint32_t cid, RpcBinding* binding, int serverId, bool waits);
@@ -247,7 +250,6 @@ class CidCache {
   struct Source {
     const char* name;               // where the record came from, for log lines
     bool isTurn = false;            // it was the caller's turn to look the container up
-    bool isUpdate = false;          // it is of no use without a master
     bool mayBeMirror = false;       // when it says so
     bool onMasterFailover = false;  // it names a new master
     bool isSeed = false;            // it need not list all ways to reach a server
@@ -256,12 +258,15 @@ class CidCache {
 
   // ---- Looking containers up (container_lookup.cc)
 
-  // What is known of the container, asking a DIVA if need be. `quiet` for a caller who can do
-  // without an answer.
+  // What is known of the container, asking a DIVA if need be. A DIVA that names no server, or no
+  // master for an update, is asked again for a minute on a hard mount: it, or the servers, may have
+  // just started. `quiet` for a caller who can do without an answer.
   [[nodiscard]] int AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* entry,
                                          bool quiet = false);
   Task<int> AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry,
                                  bool quiet = false, bool needTirnGwInfo = false);
+  Task<int> TryToFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry, bool quiet,
+                           bool needTirnGwInfo);
   Task<int> AskForContainers(Op& op, const DivaPolicy& policy, std::span<const uint32_t> cids,
                              diva::ContainerLookupResponse* response, bool needTirnGwInfo = false);
   void UpdateTirnGwInfo(const FServer& server, const GatewayInfo& gateway);
@@ -278,9 +283,10 @@ class CidCache {
   // The container on whose servers this one is: another one for a snapshot's.
   uint32_t LocatedCid(uint32_t cid) const;
   Task<int> LocateBinding(Op& op, uint32_t cid, bool isUpdate, RpcBinding** binding, int* serverId,
-                          bool forceSoftMount, int serverIndex);
+                          bool forceSoftMount, int serverIndex, bool isSnapshot);
+  // Of a snapshot, which is on these servers, any copy will do: nobody waits for a master.
   Task<int> ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool forceSoftMount, FServer** server,
-                         int serverIndex = -1);
+                         int serverIndex = -1, bool isSnapshot = false);
   RpcBinding* BindingOf(FServer& server, uint32_t cid) const;
 
   // ---- Looking volumes up (volume_lookup.cc)
@@ -321,8 +327,7 @@ class CidCache {
   const std::shared_ptr<Registration> registration_ = NewRegistration(*this);
 };
 
-// For how many seconds the cache trusts what it was told; 0: for ever. For all clusters.
+// The `lifetimeSecs_` of the caches to come.
 void SetExpireCidCacheInSecs(uint32_t seconds);
-uint32_t GetExpireCidCacheInSecs();
 
 }  // namespace kivo::fs

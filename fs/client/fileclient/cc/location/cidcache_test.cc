@@ -180,6 +180,114 @@ TEST_F(CidCacheTest, TheDivaNamesANewMasterForOneThatFailed) {
   EXPECT_NE(Read(kRoot), 1);
 }
 
+TEST_F(CidCacheTest, ANewMasterIsPreferredForHalfAnHourAndNoLonger) {
+  EXPECT_EQ(Update(kRoot), 0);
+  cluster.server(0).Stop();
+  EXPECT_EQ(cache.ReportNodeFailure(kRoot, cache.GetBindingAt(serverId), serverId), 0);
+  cluster.MoveContainer(kRoot, {1, 2, 0});
+  const auto refill = [&] {
+    diva::ContainerLookupResponse told;
+    ASSERT_EQ(cache.getContainerInfo(std::span(&kRoot, 1), &told), 0);
+    std::ranges::rotate(*told.mutable_containers(0)->mutable_aservers(),
+                        told.mutable_containers(0)->mutable_aservers()->begin() + 1);
+    EXPECT_TRUE(cache.AddContainerInfo(kRoot, told.containers(0), "test"));
+  };
+  refill();
+  EXPECT_EQ(Read(kRoot), 1);
+  clock.Advance(std::chrono::minutes(20));
+  refill();
+  EXPECT_EQ(Read(kRoot), 1);
+  clock.Advance(std::chrono::minutes(11));
+  EXPECT_EQ(Read(kRoot), 2);
+}
+
+// The DIVA still hears of the master, which the client cannot reach: it has moved.
+TEST_F(CidCacheTest, AMasterThatLivesElsewhereIsLookedUp) {
+  cluster.server(0).Stop();
+  for (const int status : {EAGAIN, 0}) {
+    cluster.MoveContainer(kRoot, {0, 1, 2});
+    cache.RemoveEntryForCid(kRoot);
+    EXPECT_EQ(Update(kRoot), 0);
+    cluster.MoveContainer(kRoot, {1, 2});
+    cluster.Inject(DivaProgramId, diva::ContainerOnFileServerFailProc,
+                   Fault::Alter<diva::ContainerOnFileServerFailResponse>([=](auto& reply, auto&) {
+                     reply.clear_container();
+                     reply.set_status(status);
+                   }),
+                   Procedures::kAlways);
+    EXPECT_EQ(Chmod(*client, 0700), 0) << status;
+    EXPECT_EQ(Update(kRoot), 1);
+  }
+}
+
+TEST_F(CidCacheTest, ServersThatHaveMovedAreAskedForAtOnce) {
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(Read(kRoot), i);
+    EXPECT_EQ(cache.InvalidateServerEntry(serverId), 0);
+  }
+  clock.TakeSleeps();
+  EXPECT_EQ(Read(kRoot), 0);
+  EXPECT_EQ(clock.TakeSleeps(), std::vector<int64_t>());
+}
+
+// While a cluster starts, or its servers elect a master, the DIVA has none to name.
+TEST_F(CidCacheTest, AHardMountWaitsAMinuteForTheDivaToNameAServer) {
+  const auto nameNoServer = [](auto* containers) { containers->Mutable(0)->clear_aservers(); };
+  const auto nameNoMaster = [](auto* containers) { containers->Mutable(0)->clear_mserver(); };
+  cache.RemoveEntryForCid(kRoot);
+  AlterLookups(nameNoServer, 4);
+  EXPECT_EQ(Read(kRoot), 0);
+  cache.RemoveEntryForCid(kRoot);
+  AlterLookups(nameNoMaster, 4);
+  EXPECT_EQ(Update(kRoot), 0);
+
+  cache.RemoveEntryForCid(kRoot);
+  AlterLookups(nameNoMaster, Procedures::kAlways);
+  const uint64_t start = clock.NowMillis();
+  EXPECT_EQ(Update(kRoot), -ENODEV);
+  EXPECT_GE(clock.NowMillis() - start, 60'000u);
+  EXPECT_LE(clock.NowMillis() - start, 80'000u);
+  const uint64_t before = lookups();
+  EXPECT_EQ(Read(kRoot), 0);
+  EXPECT_EQ(lookups(), before) << "to read takes no master";
+}
+
+// Those that nobody writes to: what only the master answers as a rule, another copy can.
+TEST_F(CidCacheTest, MirrorsAndSnapshotsNeedNoMaster) {
+  const auto isMirror = [](diva::ContainerInfo* info) { info->set_mirrorcontainer(7); };
+  const auto isSnapshot = [](diva::ContainerInfo* info) { info->set_snapshotid(7); };
+  const auto isNeither = [](diva::ContainerInfo*) {};
+  const struct {
+    const char* name;
+    void (*mark)(diva::ContainerInfo*);
+    uint32_t cid;
+  } kCases[] = {{"mirror", isMirror, kRoot},
+                {"snapshot", isSnapshot, kRoot},
+                {"snapshot on another container's servers", isNeither, kSnapshot}};
+  cache.AddSnapMapEntry(kSnapshot, kRoot);
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    cache.RemoveEntryForCid(kRoot);
+    AlterLookups(
+        [mark = c.mark](auto* containers) {
+          mark(containers->Mutable(0));
+          containers->Mutable(0)->clear_mserver();
+        },
+        Procedures::kAlways);
+    clock.TakeSleeps();
+    GetattrRequest request;
+    GetattrResponse response;
+    kRootDir.Put(request.mutable_node());
+    const FsCall call{.procedure = GetattrProc,
+                      .name = "GetattrProc",
+                      .fid = Fid(c.cid, 16, 2),
+                      .isUpdate = true,
+                      .anyCopyIfReadOnly = true};
+    EXPECT_EQ(CallFileServer(*client, call, &request, &response), 0);
+    EXPECT_EQ(clock.TakeSleeps(), std::vector<int64_t>());
+  }
+}
+
 TEST_F(CidCacheTest, AnAnswerThatComesLateTakesNothingBack) {
   EXPECT_EQ(Update(kRoot), 0);
   RpcBinding* master = cache.GetBindingAt(serverId);
@@ -205,6 +313,43 @@ TEST_F(CidCacheTest, AClientThatKnowsItsServerNeedsNoDiva) {
   EXPECT_NE(Chmod(*alone, 0700), 0);
   cluster.server(0).Start();
   EXPECT_EQ(Chmod(*alone, 0700), 0);
+
+  // It trusts what it was told for ever, and no other client does.
+  clock.Advance(seconds(43201));
+  EXPECT_EQ(Read(kRoot), 0);
+  EXPECT_EQ(lookups(), 1u);
+}
+
+// It reports a connection that breaks, but the DIVA may be of no help.
+TEST_F(CidCacheTest, AKeyValueStoreClientWaitsForNoDiva) {
+  Server server;
+  server.add_ips()->set_host(0x7f000001);
+  server.mutable_ips(0)->set_port(cluster.server(0).port());
+  TestClientOptions options;
+  options.isKvStoreClient = true;
+  options.rootCid = kRoot;
+  options.rootCidServer = &server;
+  const auto alone = OpenTestClient(options);
+  alone->cidCache_->SetNoDelete(kRoot, true);
+  const struct {
+    const char* name;
+    std::function<void(standin::ScriptedPeer&)> happens;
+  } kCases[] = {
+      {"starting",
+       [](auto& diva) {
+         diva.Inject(DivaProgramId, Procedures::kAny, Fault::Status(ESRCH), Procedures::kAlways);
+       }},
+      {"silent", [](auto& diva) { diva.Freeze(); }},
+      {"down", [](auto& diva) { diva.Stop(); }},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    c.happens(cluster.diva(0));
+    cluster.Inject(FileServerProgramId, SetattrProc, Fault::Drop());
+    EXPECT_EQ(Chmod(*alone, 0700), 0);
+    cluster.diva(0).Thaw();
+    cluster.diva(0).Heal();
+  }
 }
 
 TEST_F(CidCacheTest, ASoftMountGivesUpWithoutAServer) {
@@ -254,6 +399,7 @@ TEST_F(CidCacheTest, AnswersQuestionsAboutContainers) {
 }
 
 TEST_F(CidCacheTest, RepliesThatMakeNoSenseDoNoHarm) {
+  cache.hardMount_ = false;
   const struct {
     const char* name;
     std::function<void(google::protobuf::RepeatedPtrField<diva::ContainerInfo>*)> change;

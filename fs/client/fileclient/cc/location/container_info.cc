@@ -48,9 +48,7 @@ void CidCache::AddSnapMapEntry(uint32_t snapCid, uint32_t rwCid) {
 }
 
 bool CidCache::IsSnapOrMirror(uint32_t cid) const {
-  if (GetRWCid(cid) != 0) return true;
-  const LockedEntry entry = containers_->Lookup(cid);
-  return entry && (entry->isSnap || entry->isMirror);
+  return GetRWCid(cid) != 0 || containers_->IsSnapOrMirror(cid);
 }
 
 int CidCache::ValidNumFileServers(uint32_t cid) const {
@@ -113,7 +111,10 @@ int CidCache::GetHostsPortsForCid(uint32_t cid, std::vector<std::string>* hostna
                                   std::vector<uint16_t>* ports, std::string* master,
                                   uint16_t* masterPort) {
   LockedEntry entry;
-  if (int err = AllocateAndFillEntry(LocatedCid(cid), master || masterPort, &entry)) return err;
+  const bool needsMaster = master || masterPort;
+  if (int err = AllocateAndFillEntry(LocatedCid(cid), needsMaster, &entry, /*quiet=*/true)) {
+    return err;  // many ask so for many containers: nobody waits for a master
+  }
   for (const auto& replica : entry->servers) {
     const std::string hostname = servers_->Hostname(*replica.server);
     if (!hostnames || !ports || hostname.empty()) continue;

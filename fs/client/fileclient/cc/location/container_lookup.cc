@@ -38,18 +38,6 @@ void CheckAndPopulateMaster(diva::ContainerInfo* info) {
   }
 }
 
-bool checkCInfoSanity(uint32_t cid, const diva::ContainerInfo& info, bool isUpdate) {
-  if (info.aservers().empty()) {
-    KTRACE(Cidcache, Err, "No servers found for cid %u in received cInfo", cid);
-    return false;
-  }
-  if (isUpdate && !info.has_mserver()) {
-    KTRACE(Cidcache, Err, "No master found for cid %u in received cInfo", cid);
-    return false;
-  }
-  return true;
-}
-
 }  // namespace
 
 int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* entry, bool quiet) {
@@ -59,6 +47,21 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* ent
 
 Task<int> CidCache::AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry,
                                          bool quiet, bool needTirnGwInfo) {
+  constexpr uint32_t kSeconds = 60;
+  const uint32_t start = NowSecs();
+  for (int numTries = 1;; ++numTries) {
+    const int err = co_await TryToFillEntry(op, cid, isUpdate, entry, quiet, needTirnGwInfo);
+    if (err != ENODEV || quiet || !hardMount_ || client_.closeInProgress) co_return err;
+    // Any copy of these will do, as the caller knows.
+    if (isUpdate && containers_->IsSnapOrMirror(cid)) co_return err;
+    if (NowSecs() - start >= kSeconds) co_return err;
+    (void)co_await Delay(op, std::chrono::seconds(DivaBackoffSecs(numTries, /*isHardMount=*/true)));
+    if (op.IsStopped()) co_return ECANCELED;
+  }
+}
+
+Task<int> CidCache::TryToFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry,
+                                   bool quiet, bool needTirnGwInfo) {
   if (int err = co_await containers_->AllocateEntry(op, cid, isUpdate, entry)) co_return err;
   if (*entry) co_return 0;
 
@@ -77,16 +80,19 @@ Task<int> CidCache::AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, Lo
     err = co_await AskForContainers(op, policy, std::span(&cid, 1), &response, needTirnGwInfo);
   }
   if (err == 0) {
-    err = response.containers().empty() ? ENODEV
-                                        : PopulateEntry(cid, response.containers(0),
-                                                        {.name = "ContainerLookup",
-                                                         .isTurn = true,
-                                                         .isUpdate = isUpdate,
-                                                         .mayBeMirror = true},
-                                                        entry);
+    err = response.containers().empty()
+              ? ENODEV
+              : PopulateEntry(cid, response.containers(0),
+                              {.name = "ContainerLookup", .isTurn = true, .mayBeMirror = true},
+                              entry);
   }
   if (err == ENOENT) volumes_->RemoveCid(cid);
   if (err != 0) containers_->Abandon(cid);
+  if (err == 0 && isUpdate && !(*entry)->master) {  // those who read can use it all the same
+    entry->Release();
+    KTRACE(Cidcache, Err, "No master found for cid %u in received cInfo", cid);
+    err = ENODEV;
+  }
   co_return err;
 }
 
@@ -116,7 +122,10 @@ FServer* CidCache::FindServer(const Server& server, bool compareServerBindings) 
 
 int CidCache::PopulateEntry(uint32_t cid, const diva::ContainerInfo& raw, const Source& source,
                             LockedEntry* entry) {
-  if (!checkCInfoSanity(cid, raw, source.isUpdate)) return ENODEV;
+  if (raw.aservers().empty()) {
+    KTRACE(Cidcache, Err, "No servers found for cid %u in received cInfo", cid);
+    return ENODEV;
+  }
   diva::ContainerInfo info = raw;
   if (!AreRequestsTargetedToServer()) {
     Topology::SortActiveServers(&info, myTopology());
@@ -145,8 +154,8 @@ int CidCache::PopulateEntry(uint32_t cid, const diva::ContainerInfo& raw, const 
   CidCacheEntry fresh{.cid = cid,
                       .isSnap = info.has_snapshotid(),
                       .isMirror = source.mayBeMirror && info.mirrorcontainer() != 0,
-                      .onMasterFailover = source.onMasterFailover,
                       .addedTime = NowSecs(),
+                      .failoverTime = source.onMasterFailover ? NowSecs() : 0,
                       .srcCluster = source.srcCluster};
   fresh.volId = fresh.isSnap ? info.rwvolumeid() : info.volumeid();
   for (const auto& group : groups) {
@@ -159,7 +168,6 @@ int CidCache::PopulateEntry(uint32_t cid, const diva::ContainerInfo& raw, const 
   }
   if (info.has_mserver()) fresh.master = FindServer(info.mserver(), false);
   if (!fresh.master) KTRACE(Cidcache, Err, "DIVA did not return master for the cid:%u", cid);
-  if (!fresh.master && source.isUpdate) return ENODEV;
   KTRACE(Cidcache, Debug, "PopulateEntry(%s): for CID:%u local:%zu remote:%zu unreachable:%zu ",
          source.name, cid, groups[0].size(), groups[1].size(), groups[2].size());
 

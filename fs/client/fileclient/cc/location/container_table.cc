@@ -25,9 +25,9 @@ bool CidCacheEntry::Replica::Avoided(uint32_t now) const {
   return lastEnodev != 0 && now - lastEnodev < kAvoidSecs;
 }
 
-bool CidCacheEntry::Expired() const {
-  const uint32_t lifetime = GetExpireCidCacheInSecs();
-  return lifetime != 0 && !noDelete && lifetime + addedTime < NowSecs();
+bool CidCacheEntry::Expired(uint32_t lifetimeSecs) const {
+  if (noDelete) return false;
+  return isOutdated || (lifetimeSecs != 0 && lifetimeSecs + addedTime < NowSecs());
 }
 
 int CidCacheEntry::CountUsable() const {
@@ -38,11 +38,11 @@ int CidCacheEntry::CountUsable() const {
 }
 
 bool CidCacheEntry::StaysOnMaster(uint32_t now) const {
-  return onMasterFailover && now - addedTime < kOnMasterFailoverTimeout;
+  return failoverTime != 0 && now - failoverTime < kOnMasterFailoverTimeout;
 }
 
 FServer* CidCacheEntry::GetServerIndex(bool isUpdate) const {
-  const uint32_t now = receivedEnodev || onMasterFailover ? NowSecs() : 0;
+  const uint32_t now = receivedEnodev || failoverTime != 0 ? NowSecs() : 0;
   if (!isUpdate && !StaysOnMaster(now)) {
     for (const Replica& replica : servers) {
       if (replica.server->usable() && !replica.Avoided(now)) return replica.server;
@@ -110,8 +110,14 @@ void ContainerTable::Remove(uint32_t cid) {
 LockedEntry ContainerTable::Lookup(uint32_t cid) {
   std::shared_lock lock(mutex_);
   const CidCacheEntry* entry = Find(cid);
-  if (!entry || !entry->valid || entry->Expired()) return {};
+  if (!entry || !entry->valid || entry->Expired(lifetimeSecs_)) return {};
   return {std::move(lock), entry};
+}
+
+bool ContainerTable::IsSnapOrMirror(uint32_t cid) {
+  std::shared_lock lock(mutex_);
+  const CidCacheEntry* entry = Find(cid);
+  return entry && (entry->isSnap || entry->isMirror);
 }
 
 Task<int> ContainerTable::AllocateEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* known) {
@@ -125,12 +131,14 @@ Task<int> ContainerTable::AllocateEntry(Op& op, uint32_t cid, bool isUpdate, Loc
   }
   if (!entry) {
     Create(cid);
-  } else if (!entry->Expired() && (entry->master || !isUpdate)) {
+  } else if (!entry->Expired(lifetimeSecs_) && (entry->master || !isUpdate)) {
     *known = KeepForReading(std::move(lock), entry);
   } else {
     KTRACE(Cidcache, Debug, "cidcache entry for cid %u has expired, refreshing", cid);
-    *entry = CidCacheEntry();
-    entry->cid = cid;
+    *entry = {.cid = cid,
+              .isSnap = entry->isSnap,
+              .isMirror = entry->isMirror,
+              .failoverTime = entry->failoverTime};
   }
   co_return 0;
 }
@@ -142,7 +150,7 @@ LockedEntry ContainerTable::Fill(CidCacheEntry fresh, bool isTurn) {
   if (isTurn && entry->valid && entry->master) return KeepForReading(std::move(lock), entry);
   // What was learnt of the container before still counts.
   fresh.noDelete |= entry->noDelete;
-  fresh.onMasterFailover |= entry->StaysOnMaster(fresh.addedTime);
+  if (fresh.failoverTime == 0) fresh.failoverTime = entry->failoverTime;
   fresh.receivedEnodev |= entry->receivedEnodev;
   if (!fresh.master) fresh.master = entry->master;
   if (fresh.srcCluster.empty()) fresh.srcCluster = std::move(entry->srcCluster);

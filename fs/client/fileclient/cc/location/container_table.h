@@ -28,19 +28,21 @@ struct CidCacheEntry {
   };
 
   uint32_t cid = 0;
-  bool valid = false;             // else some thread is looking the container up
-  bool noDelete = false;          // never too old, never dropped
-  bool isSnap = false;            // belongs to a snapshot,
-  bool isMirror = false;          // or to a mirror
-  bool receivedEnodev = false;    // a server that is or was listed said it does not hold it
-  bool onMasterFailover = false;  // the master is new: for a while only it is sure to be up to date
+  bool valid = false;                 // else some thread is looking the container up
+  bool noDelete = false;              // never too old, never dropped
+  bool isSnap = false;                // belongs to a snapshot,
+  bool isMirror = false;              // or to a mirror
+  bool receivedEnodev = false;        // a server that is or was listed said it does not hold it
+  bool isOutdated = false;            // the DIVA is asked again before the next use
   std::vector<Replica> servers = {};  // in the order in which to try them
   FServer* master = nullptr;          // null when not known
   uint64_t volId = 0;
   uint32_t addedTime = 0;       // in seconds
+  uint32_t failoverTime = 0;    // when the master took over, in seconds; 0: long ago. For a while
+                                // only it is sure to be up to date
   std::string srcCluster = {};  // that the mirror is a mirror of; or empty
 
-  bool Expired() const;
+  bool Expired(uint32_t lifetimeSecs) const;
   bool StaysOnMaster(uint32_t now) const;
   int CountUsable() const;
   // The server for a request, null when none is usable.
@@ -69,8 +71,15 @@ class ContainerTable {
  public:
   static constexpr size_t NumCacheEntries = 4096;  // the least recently used are dropped
 
+  // For how long what it was told counts: see CidCache::lifetimeSecs_.
+  explicit ContainerTable(const std::atomic<uint32_t>& lifetimeSecs)
+      : lifetimeSecs_(lifetimeSecs) {}
+
   // What is known of the container. None when nothing is, or no longer.
   LockedEntry Lookup(uint32_t cid);
+  // Whether the container belongs to a snapshot or a mirror. Known also while it is looked up
+  // again.
+  bool IsSnapOrMirror(uint32_t cid);
 
   // The same, but waits while somebody else looks the container up. None makes it the caller's
   // turn to do so, and to end it with Fill or Abandon. An update needs to know the master. Fails
@@ -86,7 +95,7 @@ class ContainerTable {
   bool Change(uint32_t cid, Function change) {
     std::lock_guard lock(mutex_);
     CidCacheEntry* entry = Find(cid);
-    if (!entry || !entry->valid || entry->Expired()) return false;
+    if (!entry || !entry->valid || entry->Expired(lifetimeSecs_)) return false;
     if (!change(*entry)) Remove(cid);
     return true;
   }
@@ -102,6 +111,7 @@ class ContainerTable {
   void Remove(uint32_t cid);
   void RemoveLeastRecentlyUsed();
 
+  const std::atomic<uint32_t>& lifetimeSecs_;
   ReadMostlyMutex mutex_;  // guards all that follows
   Condition lookedUp_;
   std::unordered_map<uint32_t, Place> places_;

@@ -9,7 +9,8 @@ namespace {
 
 TEST(ContainerTable, TheLeastRecentlyUsedContainerMakesRoom) {
   constexpr uint32_t kFull = ContainerTable::NumCacheEntries;
-  ContainerTable table;
+  const std::atomic<uint32_t> lifetimeSecs = 0;
+  ContainerTable table(lifetimeSecs);
   const auto add = [&](uint32_t cid) {
     table.Fill({.cid = cid, .noDelete = cid == 2, .addedTime = NowSecs()}, false);
   };

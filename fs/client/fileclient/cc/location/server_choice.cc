@@ -1,4 +1,5 @@
 // Which server a request goes to, and by which of its ports.
+#include <algorithm>
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
@@ -22,14 +23,15 @@ void CidCache::SetServerIndex(int index) { g_ServerIndex = index; }
 int CidCache::GetServerIndex() { return g_ServerIndex; }
 
 Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool forceSoftMount,
-                                 FServer** server, int serverIndex) {
+                                 FServer** server, int serverIndex, bool isSnapshot) {
   if (cid == 0) {
     KTRACE(Cidcache, Err, "GetBinding failed, req for invalid cid 0");
     co_return EINVAL;
   }
   for (int numTries = 1;; ++numTries) {
     LockedEntry entry;
-    if (int err = co_await AllocateAndFillEntry(op, cid, isUpdate, &entry, forceSoftMount)) {
+    const bool canDoWithout = forceSoftMount || (isUpdate && isSnapshot);
+    if (int err = co_await AllocateAndFillEntry(op, cid, isUpdate, &entry, canDoWithout)) {
       if (err != ECANCELED) {
         KTRACE(Cidcache, Err, "GetBinding failed, could not allocate entry for cid %u, in cidcache",
                cid);
@@ -52,6 +54,8 @@ Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool force
     *server = entry->GetServerIndex(isUpdate);
     if (*server) co_return 0;
     FServer* master = entry->master;
+    const bool haveMoved = std::ranges::any_of(
+        entry->servers, [](const auto& replica) { return !replica.server->valid; });
     entry.Release();
     const bool masterFailed = master && master->valid;
     if (forceSoftMount && masterFailed) {
@@ -69,7 +73,9 @@ Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool force
       // Unless another thread has learnt better since.
       containers_->Change(
           cid, [=](const CidCacheEntry& known) { return known.GetServerIndex(isUpdate); });
-      const int seconds = DivaBackoffSecs((numTries - 1) % 15 + 1, hardMount);
+      // Servers that have moved are up: the DIVA knows where.
+      const int seconds =
+          haveMoved && numTries == 1 ? 0 : DivaBackoffSecs((numTries - 1) % 15 + 1, hardMount);
       (void)co_await Delay(op, std::chrono::seconds(seconds));
     }
     if (op.IsStopped()) co_return ECANCELED;
@@ -85,9 +91,11 @@ RpcBinding* CidCache::BindingOf(FServer& server, uint32_t cid) const {
 }
 
 Task<int> CidCache::LocateBinding(Op& op, uint32_t cid, bool isUpdate, RpcBinding** binding,
-                                  int* serverId, bool forceSoftMount, int serverIndex) {
+                                  int* serverId, bool forceSoftMount, int serverIndex,
+                                  bool isSnapshot) {
   FServer* server;
-  const int err = co_await ChooseServer(op, cid, isUpdate, forceSoftMount, &server, serverIndex);
+  const int err =
+      co_await ChooseServer(op, cid, isUpdate, forceSoftMount, &server, serverIndex, isSnapshot);
   if (err != 0) co_return err;
   *binding = BindingOf(*server, cid);
   *serverId = server->id;
@@ -97,14 +105,17 @@ Task<int> CidCache::LocateBinding(Op& op, uint32_t cid, bool isUpdate, RpcBindin
 Task<int> CidCache::GetBinding(Op& op, uint32_t cid, bool isUpdate, RpcBinding** binding,
                                int* serverId, bool forceSoftMount, int serverIndex) {
   KTRACE(Cidcache, Debug, "GetBinding: for cid %u isUpd %d", cid, isUpdate);
-  cid = LocatedCid(cid);
+  const uint32_t rwCid = GetRWCid(cid);
+  const bool isSnapshot = rwCid != 0;
+  if (isSnapshot) cid = rwCid;
   FServer* server = nullptr;
   if (serverIndex == -1 && !AreRequestsTargetedToServer()) {
     if (const LockedEntry entry = containers_->Lookup(cid))
       server = entry->GetServerIndex(isUpdate);
   }
   if (!server) {
-    return LocateBinding(op, cid, isUpdate, binding, serverId, forceSoftMount, serverIndex);
+    return LocateBinding(op, cid, isUpdate, binding, serverId, forceSoftMount, serverIndex,
+                         isSnapshot);
   }
   *binding = BindingOf(*server, cid);
   *serverId = server->id;

@@ -53,7 +53,7 @@ void CidCache::HandleEnodevForCid(uint32_t cid, bool isUpdate, int serverId) {
     at->lastEnodev = NowSecs();
     if (entry.ShouldRemoveEntry(isUpdate, server)) return false;
     entry.receivedEnodev = true;
-    if (server == entry.master) entry.onMasterFailover = false;
+    if (server == entry.master) entry.failoverTime = 0;
     return true;
   });
 }
@@ -93,15 +93,31 @@ Task<int> CidCache::ReportNodeFailure(Op& op, uint32_t cid, RpcBinding* binding,
   diva::ContainerOnFileServerFailResponse response;
   DivaPolicy policy = kReport;
   policy.givesUp = !waits;
+  policy.givesUpSoon = client_.isKvStoreClient_;  // which can do without a DIVA
   int err = co_await divas_->Call(op, policy, request, &response);
-  // Who waits would still do so.
-  const bool gaveUp = err == EAGAIN || err == ESRCH || err == EROFS;
-  if (gaveUp && !waits && hardMount_) err = ECONNRESET;
+  if (err == EAGAIN || err == ESRCH || err == EROFS) {  // it gave up
+    if (client_.isKvStoreClient_) {
+      err = EAGAIN;  // its only server is asked again
+    } else if (!waits && hardMount_) {
+      err = ECONNRESET;  // who waits would still do so
+    }
+  }
   const Source source{.name = "ReportNodeFailure", .onMasterFailover = true};
+  // Without a word on where the master is now, it may have moved to another address.
+  const auto lookUpAgain = [&] {
+    if (client_.isKvStoreClient_) return;
+    containers_->Change(LocatedCid(cid), [](CidCacheEntry& entry) {
+      entry.isOutdated = true;
+      return true;
+    });
+  };
   if (err == 0 && response.status() == EAGAIN) {  // the DIVA still hears of the server
     KTRACE(Cidcache, Debug, "ReportNodeFailure: received EAGAIN marking %s alive has cinfo %d",
            peer.c_str(), response.has_container());
-    if (response.container().has_mserver()) AddContainerInfo(cid, response.container(), source);
+    if (!response.container().has_mserver() ||
+        !AddContainerInfo(cid, response.container(), source)) {
+      lookUpAgain();
+    }
     if (FServer* server = servers_->Get(serverId)) server->markedDownAt = 0;
     co_return 0;
   }
@@ -116,6 +132,7 @@ Task<int> CidCache::ReportNodeFailure(Op& op, uint32_t cid, RpcBinding* binding,
   if (!response.has_container()) {
     KTRACE(Cidcache, Err, "ReportNodeFailure: cid: %u, server: %s, no container info from diva",
            cid, peer.c_str());
+    lookUpAgain();
     co_return 0;
   }
   RemoveServer(cid, /*isUpdate=*/true, serverId);

@@ -141,7 +141,7 @@ std::string CidCache::myTopology() const {
 }
 
 bool CidCache::PlaceIsOld() const {
-  const uint32_t lifetime = GetExpireCidCacheInSecs();
+  const uint32_t lifetime = lifetimeSecs_;
   std::lock_guard lock(placeMutex_);
   return place_.topology.empty() || (lifetime != 0 && place_.lastRefreshed + lifetime < NowSecs());
 }

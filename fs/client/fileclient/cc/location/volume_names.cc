@@ -2,16 +2,15 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/stop_wait.h"
-#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
 
-bool VolumeNames::Entry::Expired(uint64_t linkMillis) const {
-  const uint64_t lifetime = GetExpireCidCacheInSecs();
+bool VolumeNames::IsExpired(const Entry& entry, uint64_t linkMillis) const {
+  const uint64_t lifetime = lifetimeSecs_;
   if (lifetime == 0) return false;
-  if (linkMillis != 0) return linkMillis != addedTimeMSecs;
-  return addedTimeMSecs + lifetime * 1000 < NowMillis();
+  if (linkMillis != 0) return linkMillis != entry.addedTimeMSecs;
+  return entry.addedTimeMSecs + lifetime * 1000 < NowMillis();
 }
 
 VolumeNames::Entries::iterator VolumeNames::Find(const std::string& name,
@@ -34,7 +33,7 @@ Task<int> VolumeNames::Lookup(Op& op, const std::string& name, const MirrorOf& m
     Entry& entry = known->second;
     if (entry.cid == 0) {
       if (int err = co_await WaitUnlessStopped(op, lookedUp_, lock)) co_return err;
-    } else if (entry.Expired(linkMillis)) {
+    } else if (IsExpired(entry, linkMillis)) {
       KTRACE(Cidcache, Debug, "volcache entry for Volume %s srcCluster %s has expired, refreshing",
              name.c_str(), mirrorOf ? mirrorOf->c_str() : "null");
       entry.cid = 0;

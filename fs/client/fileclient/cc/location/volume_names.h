@@ -1,6 +1,7 @@
 // Which container holds the root directory of a volume, by the volume's name.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -15,6 +16,9 @@ class VolumeNames {
  public:
   // For a mirror of the volume: the cluster whose mirror is meant. None for the volume itself.
   using MirrorOf = std::optional<std::string>;
+
+  // For how long what it was told counts: see CidCache::lifetimeSecs_.
+  explicit VolumeNames(const std::atomic<uint32_t>& lifetimeSecs) : lifetimeSecs_(lifetimeSecs) {}
 
   // Waits while somebody else looks the same volume up. Leaves *cid as it is, 0, when it is the
   // caller's turn to do so, and to end it with LookedUp. With `linkMillis`, the time of the link
@@ -37,12 +41,13 @@ class VolumeNames {
     MirrorOf mirrorOf = {};
     uint32_t cid = 0;             // 0: some thread looks it up
     uint64_t addedTimeMSecs = 0;  // when, or the link's time
-
-    bool Expired(uint64_t linkMillis) const;
   };
   using Entries = std::multimap<std::string, Entry>;
 
   Entries::iterator Find(const std::string& name, const MirrorOf& mirrorOf);
+  bool IsExpired(const Entry& entry, uint64_t linkMillis) const;
+
+  const std::atomic<uint32_t>& lifetimeSecs_;
 
   std::mutex mutex_;  // guards what follows
   Condition lookedUp_;

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <set>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/objectstore/steps.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/divas3server.pb.h"
@@ -129,11 +130,17 @@ int ObjectStore::confirmS3AccountCreate(const std::string& domain, const std::st
   S3AccountCreateConfirmResponse reply;
   request.set_domainname(domain);
   request.set_accountname(name);
-  // A server that has not heard of the account yet is asked again.
-  int err = client().cidCache_->divas().SendReqToDIVAWithErrorHandling(
-      DivaS3ServerProgramId, S3AccountCreateConfirmProc, request, &reply, kAnyDiva,
-      &StatusOf<S3AccountCreateConfirmResponse>);
-  if (err == 0) err = reply.status();
+  // A server that has not heard of the account yet is asked again; but somebody may have removed
+  // it.
+  constexpr uint32_t kSeconds = 60;
+  const uint32_t start = NowSecs();
+  int err;
+  for (int numTries = 1;; ++numTries) {
+    err = StatusFromDiva(client(), DivaS3ServerProgramId, S3AccountCreateConfirmProc, kAnyDiva,
+                         request, &reply);
+    if (err != ENOENT || NowSecs() - start >= kSeconds || client().closeInProgress) break;
+    DivaBackoff(numTries, client().isHardMount(), &client().closeInProgress);
+  }
   if (err != 0) {
     KTRACE(Client, Err, "S3 account create failed, account:%s::%s, err:%d", domain.c_str(),
            name.c_str(), err);

@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/objectstore/steps.h"
 #include "fs/common/net/ipaddr.h"
+#include "fs/proto/braskcommon.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/divas3server.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -29,20 +30,85 @@ bool IsBucket(const KivClntFileAttr& attr) {
   return attr.fileType == FTDirectory && attr.filesubType == FSTDirS3Bucket;
 }
 
+// Asks the file server, and follows no link.
+int LookUpEntry(KivClient& client, const Fid& parent, const std::string& name, Fid* fid,
+                KivClntFileAttr* attr = nullptr) {
+  return client.LookupFid(name, fid, attr, nullptr,
+                          {.start = &parent, .resolveLast = false, .skipCache = true});
+}
+
 // One that an earlier try has left will do, but nothing else: removing a bucket empties it.
 int MakeDirectory(KivClient& client, const std::string& parentPath, const std::string& name,
-                  Fid* parent, Fid* directory) {
+                  Fid* parent, Fid* directory, bool* isNew) {
   const MkdirOptions options{.chunkSize = 256 << 20};
   int err = client.TraverseAndCreateDirs(parentPath, "", options, true, parent);
   if (err != 0) return err;
   err =
       client.Mkdir(*parent, name, {.chunkSize = options.chunkSize, .isBucketDir = true}, directory);
   if (err != 0 && err != EEXIST) return err;
+  *isNew = err == 0;
   KivClntFileAttr attr;  // Mkdir is content with a link
-  const LookupOptions itself{.start = parent, .resolveLast = false, .skipCache = true};
-  err = client.LookupFid(name, directory, &attr, nullptr, itself);
+  err = LookUpEntry(client, *parent, name, directory, &attr);
   return err != 0 ? err : IsBucket(attr) ? 0 : EEXIST;
 }
+
+// 0 if the bucket of that name is the one in this directory, ENOENT if there is none or another.
+int CheckRegistered(KivClient& client, const std::string& domain, const std::string& name,
+                    const Fid& directory) {
+  S3LookupBucketResponse known;
+  if (int err = client.lookupBucket(domain, name, &known)) return err;
+  if (known.status() != 0) return known.status();
+  return Fid(known.bucketprops().bucketdirfid()) == directory ? 0 : ENOENT;
+}
+
+// A bucket's way out of its directory, so that the next one can have its name.
+class Departure {
+ public:
+  Departure(KivClient& client, const Fid& parent, const std::string& name, const Fid& bucket)
+      : client_(client), parent_(parent), name_(name), bucket_(bucket) {}
+
+  // Moves it aside. A server may refuse that, and then it stays where it is.
+  void Begin() {
+    entry_.clear();
+    // In between, others may move it out and back.
+    for (int tries = 0; tries < 5 && entry_.empty(); ++tries) {
+      const int err =
+          IsUnder(name_) ? client_.Rename(parent_, parent_, name_, aside_, bucket_) : ENOENT;
+      if (IsUnder(aside_)) {
+        entry_ = aside_;
+        isOurs_ = err == 0;
+      } else if (err == 0) {  // it has gone, and what has moved is the next bucket
+        (void)client_.Rename(parent_, parent_, aside_, name_);
+      } else if (err != ENOENT && IsUnder(name_)) {
+        entry_ = name_;
+      }
+    }
+  }
+  void TakeBack() {
+    if (entry_ == aside_) (void)client_.Rename(parent_, parent_, aside_, name_, bucket_);
+  }
+
+  // Its name now; empty if it has left the directory.
+  const std::string& entry() const { return entry_; }
+  // Whether this removal has moved it. Another that has may be under way, or have failed.
+  bool isOurs() const { return isOurs_; }
+  bool isOthers() const { return entry_ == aside_ && !isOurs_; }
+
+ private:
+  bool IsUnder(const std::string& entry) {
+    Fid found;
+    return LookUpEntry(client_, parent_, entry, &found) == 0 && found == bucket_;
+  }
+
+  KivClient& client_;
+  const Fid parent_;
+  const std::string name_;
+  const Fid bucket_;
+  const std::string aside_ =
+      BraskDefaults::default_instance().bucketdeleterenameprefix() + "." + bucket_.Text();
+  std::string entry_;
+  bool isOurs_ = false;
+};
 
 }  // namespace
 
@@ -198,6 +264,11 @@ int ObjectStore::createS3Bucket(const NewBucket& bucket, std::string* error) {
     KTRACE(Client, Err, "BucketCreate:%s failed with err %d %s", step, err, name);
     return err;
   };
+  const auto taken = [&] {
+    Tell(error, "createS3Bucket Failed[%s]: BucketExist", name);
+    err = EEXIST;
+    return failed("TakeOver");
+  };
   std::string parentPath = bucket.parent;
   bool isInlineEC = false;
   if (parentPath.empty()) err = GetParentLocation(bucket, &parentPath, &isInlineEC, error);
@@ -205,12 +276,15 @@ int ObjectStore::createS3Bucket(const NewBucket& bucket, std::string* error) {
 
   Fid parent;
   BucketFids fids;
-  err = MakeDirectory(client(), parentPath, bucket.name, &parent, &fids.directory);
+  bool isNew = false;
+  err = MakeDirectory(client(), parentPath, bucket.name, &parent, &fids.directory, &isNew);
   if (err != 0) {
     Tell(error, "createS3Bucket Failed[%s]: TraverseAndCreateDirs failed, error %s(%d)", name,
          STRERROR(err), err);
     return failed("CreateDirs");
   }
+  // It may be what a removal has left, or the living bucket of another domain.
+  if (!isNew && !HasNoObjects(client(), fids.directory)) return taken();
   err = createBucketTables(parentPath, bucket.name, &fids);
   if (err != 0) return err;
 
@@ -220,6 +294,11 @@ int ObjectStore::createS3Bucket(const NewBucket& bucket, std::string* error) {
     Tell(error, "createS3Bucket Failed[%s]: sendBucketCreateFinish failed: error:%s(%d) errStr: %s",
          name, STRERROR(err), err, reply.errstring().c_str());
     return failed("Finish");
+  }
+  // An earlier try has registered it, unless another domain has a bucket there.
+  if (err == EEXIST && !bucket.domain.empty() &&
+      CheckRegistered(client(), bucket.domain, bucket.name, fids.directory) != 0) {
+    return taken();
   }
   KTRACE(Client, Info, "createS3Bucket Successful[%s]: parentFid %s, bucketDirFid %s, oltFid %s",
          name, parent.Text().c_str(), fids.directory.Text().c_str(), fids.olt.Text().c_str());
@@ -243,17 +322,36 @@ int ObjectStore::removeS3Bucket(const std::string& name, const std::string& doma
   const Fid directory = known.bucketprops().bucketdirfid();
   if (directory.cid == 0) return failed(EPROTO);
 
-  // Not known any more: the answer to an earlier try was lost.
-  const int forgotten = sendBucketDeleteToDiva(domain, known.bucketprops().accountname(), name);
-  if (forgotten != 0 && forgotten != ENOENT) return forgotten;
-
   KivClntFileAttr attr;
-  if (int err = client().GetAttr(directory, &attr)) return failed(err);
-  if (!IsBucket(attr)) return failed(EINVAL);
+  const int gone = client().GetAttr(directory, &attr);
+  if (gone != 0 && gone != ENOENT && gone != ESTALE) return failed(gone);
+  if (gone == 0 && !IsBucket(attr)) return failed(EINVAL);
   Fid parent = attr.parentFid;
   if (parent.cid == UINT32_MAX) parent.cid = directory.cid;
-  if (int err = client().Rmdirs(directory, "")) return failed(err, "'f20/olt/odt' ");
-  if (int err = client().Rmdir(parent, name)) return failed(err);
+  Departure departure(client(), parent, name, directory);
+  if (gone == 0) departure.Begin();
+
+  // By now the name may be that of another bucket, and this one removed or renamed.
+  int err = CheckRegistered(client(), domain, name, directory);
+  for (int tries = 0; departure.isOthers() && err == 0 && tries < 10; ++tries) {
+    SleepFor(std::chrono::milliseconds(200));
+    departure.Begin();  // they may have failed and moved it back
+    err = CheckRegistered(client(), domain, name, directory);
+  }
+  if (err == ENOENT && !departure.isOurs()) return failed(err);
+  const bool isAsked = err == 0;
+  if (isAsked) err = sendBucketDeleteToDiva(domain, known.bucketprops().accountname(), name);
+  // Not known any more: the answer to an earlier try was lost.
+  if (err != 0 && err != ENOENT) {
+    const bool isKept =
+        isAsked ? CheckRegistered(client(), domain, name, directory) == 0 : departure.isOurs();
+    if (isKept) departure.TakeBack();
+    return err;
+  }
+  if (gone != 0) return failed(gone);
+  if ((err = client().Rmdirs(directory, ""))) return failed(err, "'f20/olt/odt' ");
+  if ((err = client().Rmdir(parent, departure.entry().empty() ? name : departure.entry())))
+    return failed(err);
   return 0;
 }
 

@@ -1,7 +1,11 @@
 #include "testing/cluster/object_store.h"
 
+#include <random>
+#include <thread>
+
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
+#include "fs/client/fileclient/cc/client/test_rows.h"
 #include "fs/client/fileclient/cc/objectstore/steps.h"
 #include "fs/proto/divas3server.pb.h"
 #include "testing/cluster/kivo_home.h"
@@ -92,6 +96,10 @@ class ObjectStoreTest : public ::testing::Test {
         {parent, name, "sales", "acme", With([&] { return store_.lastAccount; }), worm, 0, isEc},
         &error_);
   }
+  int MakeBucketOfHr(const std::string& name, const std::string& parent) {
+    error_.clear();
+    return client_->createS3Bucket({parent, name, "hr", "staff"}, &error_);
+  }
   int RemoveBucket(const std::string& name) {
     return client_->removeS3Bucket(name, "sales", &error_);
   }
@@ -116,6 +124,30 @@ class ObjectStoreTest : public ::testing::Test {
                        (schema->attr.isolt() ? "olt " : "");
     for (const auto& [id, family] : schema->families) text += family.schfamily().name();
     return text;
+  }
+
+  size_t CountRows(const std::string& path) {
+    return cluster_.tables().Rows(cluster_.tables().Find(path)).size();
+  }
+  // What can be read of a bucket's index.
+  test::Rows ListObjects(KivClient& client, const standin::Fid& olt) {
+    test::Rows rows;
+    InodeRef table;
+    if (client.OpenTableWithFid({olt.cid, olt.cinum, olt.uniq}, &table) != 0 ||
+        test::Scan(*table, "", "", false, &rows) != 0) {
+      rows.clear();
+    }
+    return rows;
+  }
+  // Enters an object into it.
+  int PutObject(KivClient& client, const standin::Fid& olt, const std::string& key) {
+    InodeRef table;
+    if (int err = client.OpenTableWithFid({olt.cid, olt.cinum, olt.uniq}, &table)) return err;
+    if (int err = test::Put(*table, key, "v")) return err;
+    return table->FlushPutBuffers();
+  }
+  int PutObject(const std::string& path, const std::string& key) {
+    return PutObject(*client_, cluster_.tables().Find(path), key);
   }
 
   FakeClock clock_;
@@ -198,6 +230,18 @@ TEST_F(ObjectStoreTest, NothingButABucketIsTakenOverOrEmptied) {
   EXPECT_TRUE(Exists("/p/plain/keep"));
 }
 
+// Servers hear of it late; or never, when somebody has removed it.
+TEST_F(ObjectStoreTest, ANewAccountIsConfirmedWithinAMinuteOrNotAtAll) {
+  const auto isUnknown = [&](int times) {
+    cluster_.Inject(standin::kAccountServers, S3AccountCreateConfirmProc, Fault::Status(ENOENT),
+                    times);
+  };
+  isUnknown(3);
+  EXPECT_EQ(MakeAccount(), 0);
+  isUnknown(Procedures::kAlways);
+  EXPECT_EQ(MakeAccount("other"), ENOENT);
+}
+
 TEST_F(ObjectStoreTest, AVolumeCountsOnceItIsMountedWhereItBelongs) {
   With([&] { store_.outcome = "PARTIAL", store_.mountsNewVolumes = false; });
   EXPECT_EQ(MakeAccount(), -1);  // it is mounted, but the command does not say so
@@ -208,6 +252,172 @@ TEST_F(ObjectStoreTest, AVolumeCountsOnceItIsMountedWhereItBelongs) {
   EXPECT_EQ(DeleteAccount(), -1);
   EXPECT_EQ(error_, "Volume remove failed in hoststats");
   EXPECT_EQ(DeleteAccount(), 0);
+}
+
+TEST_F(ObjectStoreTest, AFailedRemovalLeavesTheBucketOrItsNameFree) {
+  ASSERT_EQ(MakeAccount(), 0);
+  for (const Fault& fault : {Fault::Status(EACCES), Fault::Drop()}) {
+    std::atomic<bool> isHit = true;
+    for (int skip = 0; isHit; ++skip) {
+      SCOPED_TRACE(std::to_string(fault.status) + " at " + std::to_string(skip));
+      ASSERT_EQ(MakeBucket("b", "/p"), 0) << error_;
+      ASSERT_EQ(CountRows("/p/b/olt"), 0u);
+      ASSERT_EQ(PutObject("/p/b/olt", "object"), 0);
+      isHit = false;
+      cluster_.Inject(Procedures::kAny, Procedures::kAny,
+                      {fault.status,
+                       [&](standin::Call& call) {
+                         isHit = true;
+                         if (fault.after) fault.after(call);
+                       }},
+                      1, skip);
+      const int err = RemoveBucket("b");
+      cluster_.Heal();
+      if (With([&] { return store_.buckets.empty(); })) continue;
+      ASSERT_NE(err, 0);
+      ASSERT_EQ(CountRows("/p/b/olt"), 1u);
+      ASSERT_EQ(RemoveBucket("b"), 0);
+    }
+  }
+}
+
+TEST_F(ObjectStoreTest, ADirectoryIsTakenOverOnlyIfItIsNobodyElses) {
+  ASSERT_EQ(MakeAccount(), 0);
+  ASSERT_EQ(MakeAccount("staff", "hr"), 0);
+  for (const char* name : {"empty", "full"}) ASSERT_EQ(MakeBucket(name, "/p"), 0);
+  ASSERT_EQ(PutObject("/p/full/olt", "  _kivo.internal.bkt.policy"), 0);
+  for (const std::string name : {"empty", "full"}) {
+    EXPECT_EQ(MakeBucketOfHr(name, "/p"), EEXIST);
+    EXPECT_EQ(error_, "createS3Bucket Failed[" + name + "]: BucketExist");
+  }
+  EXPECT_EQ(With([&] { return store_.buckets.size(); }), 2u);
+
+  // A file server that renames no bucket leaves what it does not remove where it was.
+  cluster_.Inject(standin::kFileServers, RenameProc, Fault::Status(EPERM), Procedures::kAlways);
+  EXPECT_EQ(RemoveBucket("empty"), 0);
+  cluster_.Inject(standin::kFileServers, UnlinkProc, Fault::Status(EACCES));
+  EXPECT_EQ(RemoveBucket("full"), EACCES);
+  EXPECT_EQ(MakeBucket("full", "/p"), EEXIST);
+  EXPECT_EQ(error_, "createS3Bucket Failed[full]: BucketExist");
+  EXPECT_EQ(MakeBucketOfHr("empty", "/p"), 0) << error_;
+}
+
+// Two gateways of ten threads each, in two domains and under a given parent. Requests fail now and
+// then, and the file servers rename buckets.
+TEST_F(ObjectStoreTest, ManyWhoMakeAndRemoveTheSameBucketsMixNoRows) {
+  ASSERT_EQ(MakeAccount(), 0);
+  ASSERT_EQ(MakeAccount("staff", "hr"), 0);
+  const std::shared_ptr<KivClient> gateways[] = {client_, OpenTestClient()};
+  const unsigned seed = ::testing::UnitTest::GetInstance()->random_seed();
+  SCOPED_TRACE("--gtest_random_seed=" + std::to_string(seed));
+  SetClientClock(nullptr);      // who waits for others lets them go on
+  std::atomic<int> events = 0;  // numbers the rows and the creations
+  std::atomic<int> made = 0, put = 0, removed = 0;
+  const auto use = [&](int number) {
+    std::minstd_rand random(seed + number);
+    KivClient& gateway = *gateways[number % 2];
+    const auto find = [&](auto isWanted) {
+      return With([&] {
+        const auto found = std::ranges::find_if(store_.buckets, isWanted);
+        return found == store_.buckets.end() ? standin::Fid() : found->second.oltfid();
+      });
+    };
+    const auto hasRow = [&](const standin::Fid& olt, auto isWanted) {
+      try {
+        return std::ranges::any_of(cluster_.tables().Rows(olt), isWanted);
+      } catch (const std::out_of_range&) {  // there is no such table any more
+        return false;
+      }
+    };
+    // All but the renaming: a server that refuses that, too, leaves its rows in everybody's way.
+    static constexpr std::pair<int, int> kCanFail[] = {
+        {standin::kAccountServers, S3LookupBucketProc},
+        {standin::kAccountServers, S3RemoveBucketProc},
+        {standin::kFileServers, MkdirProc},
+        {standin::kFileServers, UnlinkProc},
+        {standin::kFileServers, RmdirProc},
+        {standin::kFileServers, S3BucketCreateFinishProc},
+        {standin::kTableServers, ScanProc},
+        {standin::kTableServers, PutProc}};
+    for (int step = 0; step < 60; ++step) {
+      if (random() % 20 == 0) {
+        const auto [program, procedure] = kCanFail[random() % std::size(kCanFail)];
+        cluster_.Inject(program, procedure, Fault::Status(EACCES));
+      }
+      const bool isHr = random() % 2;
+      const std::string domain = isHr ? "hr" : "sales", name = std::string(1, 'a' + random() % 5);
+      std::string error;
+      switch (random() % 6) {
+        case 0:
+        case 1: {
+          const uint64_t before = ++events;  // which the bucket carries as its owner
+          if (gateway.createS3Bucket({.parent = "/p",
+                                      .name = name,
+                                      .domain = domain,
+                                      .account = isHr ? "staff" : "acme",
+                                      .ownerUid = before},
+                                     &error) != 0) {
+            break;
+          }
+          ++made;
+          const auto olt = find([&](const auto& it) { return it.second.owneruid() == before; });
+          for (const auto& [key, value] : ListObjects(gateway, olt)) {
+            EXPECT_TRUE(key.starts_with(domain)) << key;
+            EXPECT_GT(strtoull(&key[domain.size()], nullptr, 10), before) << name;
+          }
+          break;
+        }
+        case 2: {
+          With([&] {  // as the servers do for a host that asks them
+            const std::string next(1, 'a' + random() % 5);
+            standin::Node* parent = cluster_.Walk("/p");
+            const standin::Node* moved = parent ? cluster_.tree.Child(*parent, name) : nullptr;
+            const auto bucket = store_.buckets.find({domain, name});
+            if (!moved || bucket == store_.buckets.end() ||
+                moved->fid != standin::Fid(bucket->second.bucketdirfid()) ||
+                cluster_.tree.Child(*parent, next) || store_.buckets.contains({domain, next})) {
+              return;
+            }
+            cluster_.tree.Link(parent, next, cluster_.tree.Unlink(parent, name));
+            store_.buckets[{domain, next}] = bucket->second;
+            store_.buckets.erase(bucket);
+          });
+          break;
+        }
+        case 3:
+          removed += gateway.removeS3Bucket(name, domain, &error) == 0;
+          break;
+        default: {
+          const standin::ObjectStores::Name wanted(domain, name);
+          const auto olt = find([&](const auto& it) { return it.first == wanted; });
+          const std::string key = domain + std::to_string(++events);
+          if (olt.cid == 0 || PutObject(gateway, olt, key) != 0) break;
+          ++put;
+          const bool isThere = hasRow(olt, [&](const auto& row) { return row.first == key; });
+          // It goes only with its bucket.
+          const bool isRegistered = find([&](const auto& it) {
+                                      return standin::Fid(it.second.oltfid()) == olt;
+                                    }).cid != 0;
+          EXPECT_TRUE(isThere || !isRegistered) << key;
+        }
+      }
+    }
+  };
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 20; ++i) threads.emplace_back(use, i);
+  }
+  cluster_.Heal();
+  EXPECT_GT(made, 20);
+  EXPECT_GT(put, 20);
+  EXPECT_GT(removed, 0);
+  for (const char* domain : {"hr", "sales"}) {
+    for (char name = 'a'; name <= 'e'; ++name) {
+      const int err = client_->removeS3Bucket(std::string(1, name), domain, &error_);
+      EXPECT_TRUE(err == 0 || err == ENOENT) << domain << name << err;
+    }
+  }
+  for (const char* name : {"a", "b", "c", "d", "e"}) EXPECT_EQ(MakeBucket(name, "/p"), 0) << error_;
 }
 
 // Each request in turn is refused, or loses its reply.

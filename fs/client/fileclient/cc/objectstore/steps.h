@@ -28,6 +28,10 @@ int Fail(int err, std::string* error, const char* format, ...)
 // Whether a command line takes it as one value, and as nothing else.
 bool IsPlainWord(std::string_view value);
 
+// Whether the tables of a bucket's directory are missing or empty (tables.cc). One that can't be
+// read may hold rows.
+bool HasNoObjects(KivClient& client, const Fid& directory);
+
 inline constexpr bool kAnyDiva = false, kMasterDiva = true;
 
 // Returns 0 when there is a reply. "Not found" is one, and is not asked again.

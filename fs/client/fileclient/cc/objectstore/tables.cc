@@ -1,6 +1,7 @@
 // The tables of buckets, accounts and volumes.
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/objectstore/steps.h"
+#include "fs/client/fileclient/cc/scanner/scanner.h"
 #include "fs/client/fileclient/cc/tableops/admin.h"
 #include "fs/proto/braskcommon.pb.h"
 #include "fs/proto/dbserver.pb.h"
@@ -15,19 +16,24 @@ namespace {
 
 enum class Step { kCreate, kLookUp, kAddFamily };
 
-// Makes a table or takes it over, and gives it its family. *step is the last one tried.
-int EnsureTable(KivClient& client, const ObjectStore::TableSpec& table, Fid* fid, Step* step) {
+// Makes a table or takes it over, and gives it its family. *step is the last one tried. With a
+// `directory` only the end of the path counts: what is remembered of the rest may lead elsewhere.
+int EnsureTable(KivClient& client, const ObjectStore::TableSpec& table, Fid* fid, Step* step,
+                const Fid* directory = nullptr) {
   TableAttr attr;
   attr.set_enablesyncput(true);
   if (table.isMeta) attr.set_ismeta(true);
   if (table.isOlt) attr.set_isolt(true);
   const TableAces aces;
   *step = Step::kCreate;
-  int err = apiCommonCreateTable(client, table.path, fid, nullptr, 0644, &attr, &aces);
+  const std::string name = directory ? table.path.substr(table.path.rfind('/') + 1) : table.path;
+  int err = directory ? client.CreateTableRPC(name, *directory, nullptr, 0644, &attr, &aces, fid)
+                      : apiCommonCreateTable(client, name, fid, nullptr, 0644, &attr, &aces);
   if (err == EEXIST) {
     *step = Step::kLookUp;
-    err = client.LookupFid(table.path, fid, nullptr, nullptr,
-                           {.resolveLast = false, .skipCache = true, .isTable = true});
+    err = client.LookupFid(
+        name, fid, nullptr, nullptr,
+        {.start = directory, .resolveLast = false, .skipCache = true, .isTable = true});
   }
   if (err != 0) return err;
   *step = Step::kAddFamily;
@@ -37,14 +43,11 @@ int EnsureTable(KivClient& client, const ObjectStore::TableSpec& table, Fid* fid
   return err == EEXIST ? 0 : err;
 }
 
-const std::string& DefaultFamily() { return S3ServerDefaults::default_instance().defaultcfname(); }
-
-}  // namespace
-
-int ObjectStore::CreateTableForS3Bucket(const std::string& bucket, const TableSpec& table,
-                                        Fid* fid) {
+// The same, with the traces of buckets.
+int EnsureTableOf(const std::string& bucket, KivClient& client, const ObjectStore::TableSpec& table,
+                  Fid* fid, const Fid* directory = nullptr) {
   Step step;
-  const int err = EnsureTable(client(), table, fid, &step);
+  const int err = EnsureTable(client, table, fid, &step, directory);
   if (err == 0) return 0;
   if (step == Step::kAddFamily) {
     KTRACE(Client, Err, "createS3Bucket %s AddColumnFamily failed: %s %d", bucket.c_str(),
@@ -55,6 +58,36 @@ int ObjectStore::CreateTableForS3Bucket(const std::string& bucket, const TableSp
            err);
   }
   return err;
+}
+
+const std::string& DefaultFamily() { return S3ServerDefaults::default_instance().defaultcfname(); }
+
+}  // namespace
+
+bool objectstore::HasNoObjects(KivClient& client, const Fid& directory) {
+  const KivoClusterDefaults& names = KivoClusterDefaults::default_instance();
+  for (const std::string& name : {names.s3oltname(), names.s3odtname(), names.s3f2oname()}) {
+    Fid fid;
+    const int missing = client.LookupFid(
+        name, &fid, nullptr, nullptr,
+        {.start = &directory, .resolveLast = false, .skipCache = true, .isTable = true});
+    if (missing == ENOENT) continue;
+    if (missing != 0) return false;
+    InodeRef table;
+    Scanner scanner;
+    std::span<const ScannedRow> rows;
+    if (client.OpenTableWithFid(fid, &table) != 0 ||
+        scanner.Init(*table, "", "", {}, {.maxRows = 1}) != 0 || scanner.Next(1, &rows) != 0 ||
+        !rows.empty()) {
+      return false;
+    }
+  }
+  return true;
+}
+
+int ObjectStore::CreateTableForS3Bucket(const std::string& bucket, const TableSpec& table,
+                                        Fid* fid) {
+  return EnsureTableOf(bucket, client(), table, fid);
 }
 
 int ObjectStore::createBucketTables(const std::string& parent, const std::string& bucket,
@@ -72,7 +105,7 @@ int ObjectStore::createBucketTables(const std::string& parent, const std::string
       {"F2O", {directory + names.s3f2oname(), families.defaults3cfname(), true}, &fids->f2o},
   };
   for (const auto& [what, table, fid] : tables) {
-    if (int err = CreateTableForS3Bucket(bucket, table, fid)) {
+    if (int err = EnsureTableOf(bucket, client(), table, fid, &fids->directory)) {
       KTRACE(Client, Err, "%sTable create failed %s %d", what, bucket.c_str(), err);
       return err;
     }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <condition_variable>
 #include <map>
 #include <mutex>
 #include <vector>
@@ -21,6 +22,7 @@
 #include "fs/common/cluster/clustertable.h"
 #include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/periodic_thread.h"
+#include "fs/common/thread.h"
 #include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/diva.pb.h"
@@ -110,12 +112,40 @@ int InitOnce(const ConnectOptions& options) {
   return 0;
 }
 
+// Has the default cluster tell the members of its group. Who wants another cluster waits only a few
+// seconds for that one, which may have to be connected to first.
+void AskForClusterGroup(FCClusterConfParser& table) {
+  struct Question {
+    std::mutex mutex;  // guards what follows
+    std::condition_variable ended;
+    bool isAsked = false;
+    uint64_t numEnded = 0;
+  };
+  static auto& question = *new Question;  // in use until the process ends
+  std::unique_lock lock(question.mutex);
+  const uint64_t before = question.numEnded;
+  if (!question.isAsked) {
+    question.isAsked = StartThread("ClusterGroup", [&table] {
+                         (void)table.UpdateClustersFromGNS();  // says itself what went wrong
+                         std::lock_guard ending(question.mutex);
+                         question.isAsked = false;
+                         ++question.numEnded;
+                         question.ended.notify_all();
+                       }) == 0;
+    if (!question.isAsked) return;
+  }
+  question.ended.wait_for(lock, std::chrono::seconds(5),
+                          [before] { return question.numEnded != before; });
+}
+
 // The cluster that the table has, perhaps after another look at where clusters are told.
 FCClusterConfEntry* FindCluster(const char* host, uint16_t port) {
   FCClusterConfParser& table = *ccp;
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
-  table.UpdateClustersFromGNS();
-  (void)table.RefreshClusters();  // what they do not find, DNS may know
+  (void)table.RefreshClusters();  // what is not found there, others may know
+  if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
+  AskForClusterGroup(table);
+  (void)table.RefreshClusters();
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
   return table.LookupClusterInDns(host) == 0 ? table.LookupCluster(host, port) : nullptr;
 }

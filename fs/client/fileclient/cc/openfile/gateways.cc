@@ -1,7 +1,7 @@
 #include "fs/client/fileclient/cc/openfile/gateways.h"
 
-#include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/table/table_call.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/dbserver.pb.h"
@@ -19,14 +19,10 @@ int GetGatewayIps(KivClient& client, const char* dstClusterName, const std::stri
   }
   GatewayLookupRequest request;
   GatewayLookupResponse response;
-  if (dstClusterName) request.set_clustername(dstClusterName);
+  request.set_clustername(dstClusterName ? dstClusterName : client.clusterName_);
   request.set_skipcache(skipCache);
-  const FsCall call{.procedure = GatewayLookupProc,
-                    .name = "GatewayLookupProc",
-                    .fid = fid,
-                    .isUpdate = true,
-                    .program = DBServerProgramId};
-  const int err = CallFileServer(client, call, &request, &response);
+  constexpr TableProc kLookup{DBServerProgramId, GatewayLookupProc, "GatewayLookup"};
+  const int err = CallTableServer(client, kLookup, fid, &request, &response);
   if (response.has_source()) *source = response.source();
   if (err != 0) {
     KTRACE(Client, Err, "GetGatewayIps failed to lookup gateway IPs %s(%d)", STRERROR(err), err);

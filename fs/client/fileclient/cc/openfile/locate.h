@@ -73,9 +73,13 @@ template <class Attempt>
 template <class Operation>
 [[nodiscard]] int WithStaleRetry(const PathScope& scope, std::string_view path, Located* found,
                                  const LocateOptions& options, Operation operation) {
+  Fid lacking;  // something else than the file itself, which the servers had just named
   return TwiceIfStale(*found, [&] {
-    const int err = Locate(scope, path, found, options);
-    return err != 0 ? err : operation(*found);
+    if (int err = Locate(scope, path, found, options)) return err;
+    if (found->fid == lacking) return ENOENT;
+    const int err = operation(*found);
+    if (err == ENOENT && options.skipCache) lacking = found->fid;
+    return err;
   });
 }
 

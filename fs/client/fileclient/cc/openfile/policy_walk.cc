@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "fs/client/fileclient/cc/access/policycache.h"
 #include "fs/client/fileclient/cc/namespace/readdiriter.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/common/trace/trace.h"
@@ -64,9 +65,27 @@ int ChangeEntry(const DirEntryCtx& entry, PolicyChange change, const Ids& ids) {
   return err;
 }
 
+// Of a mounted volume its own, not those of the link that leads there.
+int FindComposite(const DirEntryCtx& entry, uint32_t* composite) {
+  *composite = entry.fattr.compositePolicyId;
+  if (entry.fattr.fileType != FTVolLink || !entry.parentFid) return 0;
+  Fid root;
+  KivClntFileAttr attr;
+  const std::string name = entry.name.substr(entry.name.rfind('/') + 1);
+  const int err = entry.kivClnt.LookupFid(name, &root, &attr, nullptr,
+                                          {.start = entry.parentFid, .resolveLast = false});
+  if (err == 0) *composite = attr.compositePolicyId;
+  return err;
+}
+
 int printPolicy(const DirEntryCtx& entry, FILE* out) {
   std::string names;
-  if (const uint32_t composite = entry.fattr.compositePolicyId) {
+  uint32_t composite = 0;
+  if (int err = FindComposite(entry, &composite)) {
+    KTRACE(JniCommon, Err, "printPolicy failed for volume %s, error %d", entry.name.c_str(), err);
+    return err;
+  }
+  if (composite != 0) {
     uint32_t numNames = 0;
     if (int err = entry.kivClnt.FillSecurityPolicyNames(composite, &names, &numNames)) {
       KTRACE(JniCommon, Err, "printPolicy failed for %s, fid %s,compid: %u error %d",
@@ -80,10 +99,13 @@ int printPolicy(const DirEntryCtx& entry, FILE* out) {
 
 int Walk(const ClientLease& client, const std::string& path, bool recursive, bool changes,
          DirEntryCb step) {
+  // The service judges each list of policies, once in a walk.
+  if (changes) client->GetPolicyToCompositeIdCache()->Clear();
   std::vector<ClientLease> others;  // held until the walk has ended
   const auto connect = [&](std::string* trail) -> std::shared_ptr<KivClient> {
     ClientLease other;
     if (EnterCluster(std::string(*trail), &other, trail) != 0) return nullptr;
+    if (changes) other->GetPolicyToCompositeIdCache()->Clear();
     return others.emplace_back(std::move(other))->shared_from_this();
   };
   ReaddirIter walk(std::move(step), recursive, connect);

@@ -31,6 +31,7 @@ struct DbClntPutBuffer {
   std::vector<uint32_t> keyHashes;
   std::vector<uint64_t> streams;  // of its pre-encoded rows, each once
   size_t bytesUsed = 0;           // as estimated
+  size_t numFamilies = 0;         // of all rows
   bool hasLargeRow = false;
   bool hasRegularPuts = false;  // not only those of a stream's compaction
   bool hasUnheardPuts = false;  // whose failure nobody would be told of

@@ -48,12 +48,17 @@ class PutFlush {
   static void Enqueue(std::unique_ptr<PutFlush> flush);
 
  private:
-  // Rows that follow each other and go to one tablet.
+  // Rows that go to one tablet, in their order: all from one to another, or only these.
   struct BatchedPutOp {
     int startRow;
     int endRow;
     TabletRef tablet;  // null: that which holds the first
+    std::vector<int> rows = {};
     bool wasRefusedWhole = false;
+
+    int count() const { return rows.empty() ? endRow - startRow : static_cast<int>(rows.size()); }
+    int operator[](int i) const { return rows.empty() ? startRow + i : rows[i]; }
+    BatchedPutOp Part(int from, int to, TabletRef holder) const;
   };
 
   int PreparePutRequest();
@@ -116,6 +121,11 @@ void PutFlush::Run(std::unique_ptr<PutFlush> flush) {
   };
   Op& op = *paused->pausing_;
   op.Start(QueueOf(paused->table_.primaryFid_), Delay(op, paused->pause_), goOn, paused);
+}
+
+PutFlush::BatchedPutOp PutFlush::BatchedPutOp::Part(int from, int to, TabletRef holder) const {
+  if (rows.empty()) return {startRow + from, startRow + to, std::move(holder)};
+  return {0, 0, std::move(holder), {rows.begin() + from, rows.begin() + to}};
 }
 
 int PutFlush::PreparePutRequest() {
@@ -200,18 +210,22 @@ int PutFlush::SendBatches() {
 
 // Rows that lie behind the tablet become a batch of their own.
 int PutFlush::FindTablet(Op& op) {
-  BatchedPutOp batch = batches_.front();
-  const std::string key = KeyOf(batch.startRow);
-  if (int err = op.Wait(ops::GetTabletEntry(op, table_, key, &batch.tablet))) return err;
-  int inside = batch.startRow;
-  for (int outside = batch.endRow; outside - inside > 1;) {
+  const BatchedPutOp batch = batches_.front();
+  const std::string key = KeyOf(batch[0]);
+  TabletRef tablet;
+  if (int err = op.Wait(ops::GetTabletEntry(op, table_, key, &tablet))) return err;
+  int inside = 0;
+  for (int outside = batch.count(); outside - inside > 1;) {
     const int middle = (inside + outside) / 2;
-    (batch.tablet->Holds(KeyOf(middle)) ? inside : outside) = middle;
+    (tablet->Holds(KeyOf(batch[middle])) ? inside : outside) = middle;
   }
   batches_.pop_front();
-  if (inside + 1 < batch.endRow) batches_.push_front({inside + 1, batch.endRow, nullptr});
-  batch.endRow = inside + 1;
-  batches_.push_front(std::move(batch));
+  if (inside + 1 < batch.count()) {
+    batches_.push_front(batch.Part(inside + 1, batch.count(), nullptr));
+  }
+  BatchedPutOp held = batch.Part(0, inside + 1, std::move(tablet));
+  held.wasRefusedWhole = batch.wasRefusedWhole;
+  batches_.push_front(std::move(held));
   return 0;
 }
 
@@ -222,19 +236,24 @@ int PutFlush::Send(const BatchedPutOp& batch) {
 
   PutRequest part;
   std::vector<iovec> bytesOfPart;
-  if (batch.endRow - batch.startRow != request_->compressedrows_size()) {
+  if (const int count = batch.count(); count != request_->compressedrows_size()) {
     *part.mutable_creds() = request_->creds();
     part.set_isreplop(request_->isreplop());
     part.set_schemaversion(request_->schemaversion());
     const auto rows = request_->compressedrows().begin();
-    part.mutable_compressedrows()->Add(rows + batch.startRow, rows + batch.endRow);
     IOVHandler all;
     all.Init(bytes, data_.bytesCopied());
-    const uint64_t start = OffsetOf(batch.startRow);
-    all.ForEachPiece(start, OffsetOf(batch.endRow) - start, [&](byte_t* piece, size_t length) {
-      bytesOfPart.push_back({piece, length});
-      return true;
-    });
+    for (int i = 0; i < count;) {
+      const int first = batch[i];
+      int end = first;
+      while (i < count && batch[i] == end) ++i, ++end;
+      part.mutable_compressedrows()->Add(rows + first, rows + end);
+      const uint64_t start = OffsetOf(first);
+      all.ForEachPiece(start, OffsetOf(end) - start, [&](byte_t* piece, size_t length) {
+        bytesOfPart.push_back({piece, length});
+        return true;
+      });
+    }
     request = &part;
     bytes = bytesOfPart;
   }
@@ -266,7 +285,7 @@ int PutFlush::CheckRow(const BatchedPutOp& batch, int row, int status) {
 
 int PutFlush::TakeReply(Op& op) {
   BatchedPutOp& batch = batches_.front();
-  const int rows = batch.endRow - batch.startRow;
+  const int rows = batch.count();
   if (reply_.row_status_size() != rows) {
     KTRACE(Client, Err, "Invalid put response for table %s, tablet %s, rows  = %d, acks = %d",
            table_.name().c_str(), batch.tablet->fid.Text().c_str(), rows, reply_.row_status_size());
@@ -276,12 +295,12 @@ int PutFlush::TakeReply(Op& op) {
   int busy = 0;
   for (int i = 0; i < rows; ++i) {
     const int status = reply_.row_status(i);
-    if (int err = CheckRow(batch, batch.startRow + i, status)) return err;
+    if (int err = CheckRow(batch, batch[i], status)) return err;
     stored += status == 0;
     busy += status == EAGAIN;
     if (status == 0 && i < reply_.braskresponses_size()) {
       versionIds_.resize(buffer_->rows.size());
-      versionIds_[batch.startRow + i] = reply_.braskresponses(i);
+      versionIds_[batch[i]] = reply_.braskresponses(i);
     }
   }
   if (reply_.has_putts()) table_.setLastUpdateTime(reply_.putts());
@@ -297,20 +316,29 @@ int PutFlush::TakeReply(Op& op) {
   return FollowTablet(op, ERANGE);
 }
 
-// Each run of refused rows becomes a batch, whose first row tells where it goes.
+// The busy rows become one batch, and each run of those that have moved one whose first row tells
+// where it goes. A batch ends where the other kind begins, so that a feed's messages keep their
+// order.
 int PutFlush::Split(Op& op) {
   const BatchedPutOp batch = std::move(batches_.front());
   batches_.pop_front();
   bool hasMoved = false;
-  for (int end = reply_.row_status_size(); end > 0; --end) {
-    const int last = end;
-    while (end > 0 && reply_.row_status(end - 1) != 0) --end;
-    if (end == last) continue;
-    const bool isBusy = reply_.row_status(end) == EAGAIN;
+  std::vector<BatchedPutOp> refused;
+  for (int i = 0; i < batch.count(); ++i) {
+    const int status = reply_.row_status(i);
+    if (status == 0) continue;
+    const bool isBusy = status == EAGAIN;
     hasMoved |= !isBusy;
-    batches_.push_front(
-        {batch.startRow + end, batch.startRow + last, isBusy ? batch.tablet : nullptr});
+    BatchedPutOp* last = refused.empty() ? nullptr : &refused.back();
+    if (!last || isBusy != (last->tablet != nullptr) ||
+        (!isBusy && reply_.row_status(i - 1) == 0)) {
+      refused.push_back({0, 0, isBusy ? batch.tablet : nullptr});
+      last = &refused.back();
+    }
+    last->rows.push_back(batch[i]);
   }
+  batches_.insert(batches_.begin(), std::make_move_iterator(refused.begin()),
+                  std::make_move_iterator(refused.end()));
   Reroute ofBatch = std::exchange(reroute_, Reroute(table_));
   if (!hasMoved) return 0;
   const int err = op.Wait(ofBatch.Judge(op, ERANGE, *batch.tablet, {}));
@@ -321,7 +349,7 @@ int PutFlush::Split(Op& op) {
 int PutFlush::FollowTablet(Op& op, int err) {
   BatchedPutOp& batch = batches_.front();
   const TabletRef asked = std::move(batch.tablet);
-  const std::string key = KeyOf(batch.startRow);
+  const std::string key = KeyOf(batch[0]);
   err = op.Wait(reroute_.Judge(op, err, *asked, key));
   pause_ = reroute_.delay();
   return err;

@@ -81,6 +81,18 @@ TEST_F(PutTest, ABufferIsSentWhenItIsFullOrOld) {
     ASSERT_EQ(table->FlushSpecificPutBuffers(&used, true), 0);
   }
 
+  // One request must be able to describe all its rows.
+  const uint64_t before = Calls(PutProc);
+  EncodedRow wide("wide", "1");
+  for (int i = 0; i < 600'000; ++i) {
+    FamilyValueIndex& family = *wide.crow.add_families();
+    family.set_id(1);
+    family.set_length(0);
+  }
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(wide.PutInto(*table), 0);
+  EXPECT_NE(table->FlushPutBuffers(), 0);  // a row has no so many families
+  EXPECT_EQ(Calls(PutProc), before + 2);
+
   for (const auto& [value, passed] : {std::pair("1", 3s), {"2", -3600s}}) {  // somebody set it back
     ASSERT_EQ(Put(*table, "late", value), 0);
     clock.Advance(passed);
@@ -97,6 +109,8 @@ TEST_F(PutTest, RepeatsOnlyTheRowsThatWereRefused) {
     Sleeps sleeps;
   } cases[] = {
       {{0, ERANGE, ERANGE, 0, EAGAIN}, 5, {5, 2, 1}, {100}},
+      {{EAGAIN, 0, EAGAIN, 0, EAGAIN, EAGAIN, 0, EAGAIN}, 5, {5, 3, 2}, {}},
+      {{EAGAIN, 0, ERANGE, EAGAIN, 0, EAGAIN}, 6, {6, 1, 1, 2}, {100}},
       {{EAGAIN, ERANGE}, 2, {2, 2}, {}},
       {{EAGAIN, ERANGE, EAGAIN, ERANGE}, 2, {2, 2, 2}, {100}},
       {std::deque(11, EAGAIN),

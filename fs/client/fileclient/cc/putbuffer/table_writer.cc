@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/table/table_call.h"
 #include "fs/client/fileclient/cc/table/table_settings.h"
 #include "fs/client/fileclient/cc/table/table_state.h"
+#include "fs/proto/dbserver.pb.h"
 
 namespace kivo::fs {
 namespace {
@@ -17,6 +18,7 @@ using State = DbClntPutBuffer::State;
 
 // Well within what one frame describes and the cipher takes, whatever the target size.
 constexpr size_t kMostRows = 65536;
+constexpr size_t kMostFamilies = 1'000'000;
 constexpr size_t kMostBytes = 128 << 20;
 
 // Buffers are sent and resumed by these threads, which must therefore not wait for one.
@@ -27,7 +29,10 @@ const KeyRange& RangeOf(const PutBufferRef& buffer) { return buffer->range; }
 // Whether it must be sent before it takes so many more bytes. One large row may join small ones.
 bool shouldFlush(const DbClntPutBuffer& buffer, size_t needed) {
   const size_t total = buffer.bytesUsed + needed;
-  if (buffer.rows.size() >= kMostRows || total > kMostBytes) return true;
+  if (buffer.rows.size() >= kMostRows || buffer.numFamilies >= kMostFamilies ||
+      total > kMostBytes) {
+    return true;
+  }
   const size_t target = TARGET_PUTBUFFER_SIZE();
   return needed > target ? buffer.hasLargeRow : total > target;
 }
@@ -43,6 +48,7 @@ void AddRow(DbClntPutBuffer& buffer, ApiCommonPut* put, bool callerWaits) {
   buffer.keyHashes.push_back(KeyOrder::Hash(key));
   buffer.hasRegularPuts |= !put->skarelCompactionOp();
   const ARow* encoded = put->getARow();
+  buffer.numFamilies += encoded ? encoded->crow->families_size() : put->getNumFamilies();
   if (encoded && !HasStream(buffer, encoded->streamId)) buffer.streams.push_back(encoded->streamId);
   if (!callerWaits) buffer.hasUnheardPuts |= encoded ? !encoded->cb : put->isSyncRequest();
 }

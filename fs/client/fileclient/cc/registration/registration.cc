@@ -176,7 +176,9 @@ int Registration::RegisterPosixClient(const char* mntPath, uint64_t* fsId, int* 
   }
 
   registeredDevices_ = request.devices();
-  if (!registerAsNfs && !reply.isposixclientsupported()) return *shutdown = 1, 0;
+  // A location service that says nothing of mounts is no reason to end one.
+  const bool isRefused = reply.has_isposixclientsupported() && !reply.isposixclientsupported();
+  if (!registerAsNfs && isRefused) return *shutdown = 1, 0;
   HandleFileServerCmds(reply.fileservercmds(), reply.has_serverkey() ? &reply.serverkey() : nullptr,
                        nullptr, registerAsNfs);
   const bool isInGroup = !reply.ccconfs().empty();

@@ -138,6 +138,11 @@ TEST_F(Registering, TellsTheDaemonToStopWhenTheClusterWillNotHaveIt) {
   cluster.Inject(DivaProgramId, diva::FileServerRegisterProc, Fault::Status(ESRCH), 5);
   EXPECT_EQ(Register(), 0) << "a DIVA that is starting is waited for";
   EXPECT_EQ(shutdown, 0);
+  using Reply = diva::FileServerRegisterResponse;
+  const auto sayNothing = [](Reply& reply, auto&) { reply.clear_isposixclientsupported(); };
+  cluster.Inject(DivaProgramId, diva::FileServerRegisterProc, Fault::Alter<Reply>(sayNothing));
+  EXPECT_EQ(Register(), 0);
+  EXPECT_EQ(shutdown, 0);
   cluster.daemons().Change([](auto& state) { state.supportsPosixClients = false; });
   EXPECT_EQ(Register(), 0);
   EXPECT_EQ(shutdown, 1);

@@ -129,7 +129,10 @@ TEST_F(TableCachesTest, LooksUpWhatItLacksAndBelievesNoTabletWithoutTheKey) {
   ASSERT_EQ(table->GetTabletEntry("a", &tablet), 0);
   ASSERT_EQ(table->GetTabletEntry("b", &tablet), 0);
   EXPECT_EQ(Calls(TabletLookupProc), 1u);
+  // The tablet may be gone before it is asked for its partitions.
+  cluster.Inject(kTableServers, GetPartitionSplitsProc, Fault::Status(ESTALE), 2);
   ASSERT_EQ(table->GetTabletEntry("b", &tablet, /*isIncrBL=*/true), 0);
+  EXPECT_EQ(Calls(TabletLookupProc), 3u);
   EXPECT_EQ(tablet->partitionStartKeys, (std::vector<std::string>{"", "c"}));
 
   Alter<TabletLookupResponse>(TabletLookupProc, [](auto& reply, auto&) { reply.clear_desc(); });

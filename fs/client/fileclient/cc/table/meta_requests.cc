@@ -130,8 +130,7 @@ int TableClient::GetTabletsRPC(Inode& table, StringRef key, uint32_t numFids,
   return err;
 }
 
-Task<int> ops::LookupTabletRPC(Op& op, Inode& table, StringRef key, TabletEntry* tablet,
-                               bool isIncrBL) {
+static Task<int> LookUpTablet(Op& op, Inode& table, StringRef key, TabletEntry* tablet) {
   const SlowTimer timer;
   TabletLookupResponse resp;
   int err = co_await AskForTablets(op, table, key, 0, &resp);
@@ -150,8 +149,20 @@ Task<int> ops::LookupTabletRPC(Op& op, Inode& table, StringRef key, TabletEntry*
     KTRACE(Client, Err, "LookupTablet RPC for table %s tablet %s took %ld ms", table.name().c_str(),
            tablet->fid.Text().c_str(), millis);
   }
-  if (!isIncrBL) co_return 0;
-  co_return co_await LookupPartitions(op, table, tablet);
+  co_return 0;
+}
+
+Task<int> ops::LookupTabletRPC(Op& op, Inode& table, StringRef key, TabletEntry* tablet,
+                               bool isIncrBL) {
+  constexpr int kTries = 10;
+  for (int tries = 1;; ++tries) {
+    const int err = co_await LookUpTablet(op, table, key, tablet);
+    if (err != 0 || !isIncrBL) co_return err;
+    const int stale = co_await LookupPartitions(op, table, tablet);
+    // The tablet has split, merged or moved since.
+    if (stale != ESTALE || tries == kTries) co_return stale;
+    (void)co_await Delay(op, std::chrono::milliseconds(100) * tries);
+  }
 }
 
 int TableClient::LookupTabletRPC(Inode& table, StringRef key, TabletEntry* tablet, bool isIncrBL) {

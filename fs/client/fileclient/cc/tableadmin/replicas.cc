@@ -86,7 +86,8 @@ int RebuildStatuses(KivClient& client, const Fid& table, TableReplicaListRespons
 
 int TableAdmin::AddTableReplica(const Fid& table, const TableReplicaDesc& desc,
                                 const TableReplAutoSetupInfo* ainfo, uint64_t* retVN,
-                                DirectCopyInfo* dcinfo, ChangelogInfo* cloginfo, SIInfo* siInfo) {
+                                DirectCopyInfo* dcinfo, ChangelogInfo* cloginfo, SIInfo* siInfo,
+                                bool* saysDc) {
   TableReplicaAddRequest request;
   *request.mutable_desc() = desc;
   table.Put(request.mutable_desc()->mutable_srctablefid());
@@ -97,6 +98,7 @@ int TableAdmin::AddTableReplica(const Fid& table, const TableReplicaDesc& desc,
   TableReplicaAddResponse response;
   const TableProc& proc = desc.rstate() == REPLICA_STATE_REPLICATING ? kAdd : kAddWithCopy;
   const int err = ChangeReplicas(client(), proc, table, &request, &response);
+  if (saysDc) *saysDc = response.has_dcinfo();
   if (dcinfo) *dcinfo = response.has_dcinfo() ? response.dcinfo() : DC_NOT_SUPPORTED;
   if (cloginfo) *cloginfo = response.has_cloginfo() ? response.cloginfo() : CLOG_NOT_SUPPORTED;
   if (siInfo) *siInfo = response.has_siinfo() ? response.siinfo() : SI_NOT_SUPPORTED;

@@ -114,11 +114,13 @@ class TableAdmin : public Capability<TableAdmin> {
   //
   // *retVN is the new schema version, set on success only. Adding gives EINVAL when there are 64.
 
-  // The last three are always set: to "not supported" unless the server says more.
+  // The three that follow it are always set: to "not supported" unless the server says more;
+  // `saysDc` tells whether it did of the first.
   [[nodiscard]] int AddTableReplica(const Fid& table, const TableReplicaDesc& desc,
                                     const TableReplAutoSetupInfo* ainfo, uint64_t* retVN,
                                     DirectCopyInfo* dcinfo = nullptr,
-                                    ChangelogInfo* cloginfo = nullptr, SIInfo* siInfo = nullptr);
+                                    ChangelogInfo* cloginfo = nullptr, SIInfo* siInfo = nullptr,
+                                    bool* saysDc = nullptr);
   [[nodiscard]] int EditTableReplica(const Fid& table, StringRef cname, StringRef rpath,
                                      bool allowAllCfs, const TableReplicaDesc& desc,
                                      uint64_t* retVN, const StringRef* topicname = nullptr);

@@ -37,7 +37,7 @@ int KivoDBMutationHandle::Send(KivoDBClientHandle* client, hb_mutation_cb cb, vo
   return KivoDBOpHandle::Send(client, table, context);
 }
 
-int KivoDBMutationHandle::Prepare() { return PrepareSelection(&kivoMut().rc); }
+int KivoDBMutationHandle::Prepare() { return PrepareSelection(&kivoMut().rc, kivoMut().type); }
 
 bool KivoDBMutationHandle::StartAtOnce(KivoDBClientHandle::Ticket* ticket) {
   if (!isBuffered() || !bufferable) return false;
@@ -131,14 +131,17 @@ int32_t Create(const byte_t* row, size_t length, pelq_mutation_t* made, const ch
       });
 }
 
-enum class Needs { kAny, kCells, kPutOrDelete, kDelete, kIncrement };
+// The plain delete takes none of what is meant for puts; that of the object store's index does.
+enum class Needs { kAny, kRow, kCells, kPut, kDelete, kIncrement };
 
 bool Suits(KivoDBMutationHandle& handle, Needs needs) {
   switch (needs) {
-    case Needs::kCells:
+    case Needs::kRow:
       return handle.put();
-    case Needs::kPutOrDelete:
-      return handle.isBuffered();
+    case Needs::kCells:
+      return handle.put() && handle.mutType != Kind::DELETEX;
+    case Needs::kPut:
+      return handle.isBuffered() && handle.mutType != Kind::DELETEX;
     case Needs::kDelete:
       return handle.isDelete();
     case Needs::kIncrement:
@@ -191,7 +194,7 @@ int32_t AddDelete(pelq_mutation_t mutation, char type, const byte_t* family, siz
     if (err == 0 && type != 0) put.type = type;
     return err;
   };
-  return Change(mutation, type != 0 ? Needs::kDelete : Needs::kPutOrDelete,
+  return Change(mutation, type != 0 ? Needs::kDelete : Needs::kPut,
                 {{!mutation, type != 0 ? kNoDelete : kNoPut},
                  {!family, "family name is NULL"},
                  {familyLen == 0, "family name len is 0"},
@@ -302,7 +305,7 @@ KIVO_EXPORT int32_t hb_mutation_set_durability(hb_mutation_t mutation, hb_durabi
 }
 
 KIVO_EXPORT int32_t pelq_delete_set_timestamp(pelq_delete_t del, int64_t ts) {
-  return Change(del, Needs::kCells, {{!del, kNoDelete}, {ts < 0, kNegativeTime}},
+  return Change(del, Needs::kRow, {{!del, kNoDelete}, {ts < 0, kNegativeTime}},
                 [&](auto& handle) { handle.put()->setTimeStamp(ts); });
 }
 

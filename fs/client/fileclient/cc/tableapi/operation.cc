@@ -44,9 +44,9 @@ void KivoDBOpHandle::Release() {
   inFlight_.store(false, std::memory_order_release);
 }
 
-int KivoDBOpHandle::PrepareSelection(KivoCRowConstraint* rc) {
+int KivoDBOpHandle::PrepareSelection(KivoCRowConstraint* rc, std::optional<char> mutationType) {
   if (int err = populate_family_ids(*pelqInode, rc)) return err;
-  rc->Sort(isMutation());
+  rc->Sort(mutationType);
   rc->debugPrint();
   return 0;
 }

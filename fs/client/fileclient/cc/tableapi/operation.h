@@ -63,7 +63,7 @@ class KivoDBOpHandle : public KivoDBHandle {
 
   // Fits the selections to pelqInode, with PrepareSelection.
   [[nodiscard]] virtual int Prepare() = 0;
-  [[nodiscard]] int PrepareSelection(KivoCRowConstraint* rc);
+  [[nodiscard]] int PrepareSelection(KivoCRowConstraint* rc, std::optional<char> mutationType = {});
   // Starts the prepared handle without the pool, if it can. It leads to one Finish, elsewhere.
   virtual bool StartAtOnce(KivoDBClientHandle::Ticket* /*ticket*/) { return false; }
   // On a thread of the pool, as the connection's user. It leads to one Finish.

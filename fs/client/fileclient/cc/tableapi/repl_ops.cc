@@ -86,6 +86,7 @@ class Run {
   Side source_;
   Side replica_;
   DirectCopyInfo dcinfo_ = DC_NOT_DETERMINED;
+  bool saysDc_ = false;  // the server, and not the client for it
   std::optional<TableListResponse> listing_;
 };
 
@@ -190,7 +191,8 @@ int Run::Add(TableReplicaDesc* desc, const TableReplAutoSetupInfo* setUp) {
   if (int err = Describe(source, desc)) return err;
   desc->set_replicaclassname("KivoDB");
   uint64_t vn = 0;
-  const int err = source_.client->AddTableReplica(source_.fid(), *desc, setUp, &vn, &dcinfo_);
+  const int err = source_.client->AddTableReplica(source_.fid(), *desc, setUp, &vn, &dcinfo_,
+                                                  nullptr, nullptr, &saysDc_);
   if (err == 0) source_.client->RefreshSchemaOnAllTablets(*source_.inode, vn);
   return err;
 }
@@ -209,7 +211,8 @@ int Run::SetUpAutomatically() {
   setUp.set_multimaster(param_.multimaster);
   setUp.set_useexistingreplica(param_.ereplica);
   const int err = Add(&desc, &setUp);
-  return (err == 0 || err == ENOSYS) && dcinfo_ != DC_ENABLED ? PELQ_ERR_NO_DIRECT_COPY : err;
+  const bool isAboutCopy = err == 0 || err == ENOSYS || saysDc_;
+  return isAboutCopy && dcinfo_ != DC_ENABLED ? PELQ_ERR_NO_DIRECT_COPY : err;
 }
 
 int Run::AddUpstream() {

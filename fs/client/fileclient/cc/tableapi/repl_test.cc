@@ -203,6 +203,13 @@ TEST_F(ReplTest, EachFailureHasItsCode) {
       {EACCES, [&] { return answer(GetTableSchemaProc, EACCES), add(); }},
       {EACCES, [&] { return answer(TableReplicaAddWithCopyProc, EACCES), setUp(); }},
       {-10035, setUp},
+      {-10035,
+       [&] {
+         const auto decline = [](auto& reply, auto&) { reply.set_dcinfo(DC_NOT_SUPPORTED); };
+         cluster.Inject(kTableServers, TableReplicaAddWithCopyProc,
+                        Fault::Alter<TableReplicaAddResponse>(decline));
+         return setUp();  // once more: EEXIST
+       }},
       {-10026, add},
       {-10024, [&] { return hb_repl_desc_set_newreplica(desc, "/missing"), edit(); }},
       {-10025, [&] { return AddColumn("x"), edit(); }},

@@ -1,5 +1,7 @@
 #include "fs/client/fileclient/cc/tableapi/table_cache.h"
 
+#include <future>
+
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/client/fileclient/cc/tableapi/handle.h"
@@ -22,6 +24,40 @@ class KivoDBInodeFlusherHandle final : public KivoDBHandle {
       : KivoDBHandle(PELQ_HANDLE_TYPE::INODE_FLUSHER), tables_(std::move(tables)) {}
 
   const std::vector<TableRef> tables_;
+};
+
+// Sends what is buffered for tables, and waits for that, but no longer than a host may be made to.
+class FinalFlush {
+ public:
+  static void Run(KivClient& client, std::vector<TableRef> tables) {
+    auto* flush = new FinalFlush(client, std::move(tables));
+    const std::future<void> ended = flush->ended_.get_future();
+    flush->op_.Start(MyQueueOr(GetYormCpuQid(0)), flush->SendAll(), &Ended, flush);
+    ended.wait_for(std::chrono::seconds(30));
+  }
+
+ private:
+  FinalFlush(KivClient& client, std::vector<TableRef> tables) : tables_(std::move(tables)) {
+    op_.Enter(client);
+  }
+
+  Task<int> SendAll() {
+    const auto send = [this](Op& op, size_t i) {
+      return ops::WaitForPutBuffers(op, *tables_[i]->inode);
+    };
+    co_return co_await Parallel(op_, tables_.size(), tables_.size(), send);
+  }
+
+  // The tables go on the pool: to close one may take a while.
+  static void Ended(void* arg, int) {
+    const std::unique_ptr<FinalFlush> flush(static_cast<FinalFlush*>(arg));
+    flush->ended_.set_value();
+    KivoDBInodeFlusherHandle::Close(std::move(flush->tables_));
+  }
+
+  std::vector<TableRef> tables_;
+  Op op_;
+  std::promise<void> ended_;
 };
 
 }  // namespace
@@ -143,18 +179,18 @@ void KivoDBTableCache::shutdown() {
   Lock lock(mutex_);
   const auto tables = std::exchange(lookupMap_, {});
   lock.unlock();
-  int inUse = 0;
+  std::vector<TableRef> inUse;
   for (const auto& [path, table] : tables) {
     if (table.use_count() == 1) continue;
-    ++inUse;
     table->inode->FlushPutBuffersNoWait();
+    inUse.push_back(table);
   }
-  if (inUse > 0) {
-    KTRACE(LibHdfsApi, Warn,
-           "The connection is being closed while there are pending mutations. There are %d tables "
-           "still ref'ed",
-           inUse);
-  }
+  if (inUse.empty()) return;
+  KTRACE(LibHdfsApi, Warn,
+         "The connection is being closed while there are pending mutations. There are %zu tables "
+         "still ref'ed",
+         inUse.size());
+  if (!KivoThreadPool::IsOnClientQueue()) FinalFlush::Run(*kivClient_, std::move(inUse));
 }
 
 }  // namespace kivo::fs

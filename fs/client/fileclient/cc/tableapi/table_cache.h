@@ -54,7 +54,8 @@ class KivoDBTableCache {
   void expireInode(const TableRef& table);
   void expireTable(StringRef path);
 
-  // Lets go of all, and has the buffers sent of those that are still in use.
+  // Lets go of all. Of those that are still in use it has the buffers sent, and waits up to half a
+  // minute for them, unless it is called on a queue of the client.
   void shutdown();
 
  private:

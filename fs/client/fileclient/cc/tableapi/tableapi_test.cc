@@ -3,6 +3,7 @@
 #include <deque>
 #include <functional>
 #include <latch>
+#include <thread>
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/tableapi/connection.h"
@@ -232,6 +233,23 @@ TEST_F(ApiTest, AHandleIsRetriedOnceInItsLife) {
   EXPECT_EQ(Put("a"), ENOENT);
 }
 
+TEST_F(ApiTest, AClosedConnectionHasSentWhatWasBuffered) {
+  ASSERT_EQ(Put("a"), 0);
+  tables.Configure([](standin::TableSettings& settings) {
+    settings.rowStatus = [](std::string_view) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      return 0;
+    };
+  });
+  Answer stored;
+  hb_put_t put = NewPut("/t", "b", CellOf("f", "q", "v"));
+  hb_mutation_send(client, put, &Answer::OfRow, &stored);
+  hb_connection_destroy(std::exchange(connection, nullptr));
+  EXPECT_EQ(tables.Cell(fid, "b", 1, "q"), "v");
+  EXPECT_EQ(stored.Wait(), 0);
+  hb_mutation_destroy(put);
+}
+
 TEST_F(ApiTest, AFlushWaitsOnlyForWhatCameBefore) {
   tables.AddTable("/u");
   ASSERT_EQ(Put("a", "v", "/u"), 0);
@@ -290,6 +308,10 @@ TEST_F(ApiTest, RefusedArgumentsAreLogged) {
       {kReturned, "this mutation type", [&] { return hb_put_add_cell(increment, &cell); }},
       {kReturned, "this mutation type", [&] { return hb_increment_add_column(put, &cell, 1); }},
       {kReturned, "this mutation type", [&] { return hb_delete_add_column(put, f, 1, q, 1, 1); }},
+      {kReturned, "this mutation type", [&] { return hb_put_add_cell(del, &cell); }},
+      {kReturned, "this mutation type", [&] { return hb_put_add_column(del, "f", 1, q, 1, q, 1); }},
+      {kReturned, "this mutation type",
+       [&] { return pelq_put_add_delete_column(del, f, 1, q, 1, 1); }},
       {kReturned, "Cannot set bufferable",
        [&] { return hb_mutation_set_bufferable(increment, 0); }},
       {kReturned, "<= specific timestamp marked for deletion",

@@ -42,17 +42,15 @@ class MultiTabletGet {
 
  private:
   bool FindServer(StringRef key) {
-    if (tablet_ && tablet_->Holds(key)) return true;
+    if (tablet_ && tablet_->Holds(key)) return !server_.empty();
+    server_ = {};
     if (table_.GetTabletEntry(key, &tablet_) != 0) {
       KTRACE(ApiCommon, Err, "Error fetching tablet entry");
-    } else if (table_.client().cidCache_->GetAllBindings(tablet_->fid.cid, true, &server_) != 0 ||
-               server_.empty()) {
+      tablet_.reset();
+    } else if (table_.client().cidCache_->GetAllBindings(tablet_->fid.cid, true, &server_) != 0) {
       KTRACE(ApiCommon, Err, "Error from GetAllBindings error: cid %u", tablet_->fid.cid);
-    } else {
-      return true;
     }
-    tablet_.reset();
-    return false;
+    return !server_.empty();
   }
 
   // A request has one selection and one filter for all its rows.
@@ -145,7 +143,7 @@ class MultiTabletGet {
   std::map<std::tuple<const void*, std::string, std::optional<std::string>>, MultiTabletGetOp*>
       open_;
   TabletRef tablet_;                     // of the last row,
-  std::span<RpcBinding* const> server_;  // and its server
+  std::span<RpcBinding* const> server_;  // and its server: none if it was not found
 };
 
 }  // namespace

@@ -19,20 +19,20 @@ bool MayDeleteVersions(char type) {
          type == TYPE_DELETE_VERSIONS_ASYNC;
 }
 
-int WritePut(const KivoCKeyValue& cell, RowColEncoder* out) {
+int Write(const KivoCKeyValue& cell, RowColEncoder* out, char type) {
+  if (cell.DeletesFamily(type)) return out->BuildRowDelete(cell.ts);
   if (cell.firstCell) {
     if (int err = out->PutColumn(cell.qualifier.data(), cell.qualifier.size())) return err;
   }
   if (int err = out->PutValue(cell.ts, cell.lastCell)) return err;
-  return cell.deleteColumn ? out->PutDelete()
-                           : out->PutBinary(cell.value.data(), cell.value.size());
-}
-
-int WriteDelete(const KivoCKeyValue& cell, RowColEncoder* out, char type) {
-  if (cell.DeletesFamily(type)) return out->BuildRowDelete(cell.ts);
-  if (int err = out->PutColumn(cell.qualifier.data(), cell.qualifier.size())) return err;
-  if (int err = out->PutValue(cell.ts, true)) return err;
-  return cell.deleteColumn && MayDeleteVersions(type) ? out->PutDeleteExact() : out->PutDelete();
+  switch (cell.TokenOf(type)) {
+    case KivoCKeyValue::Token::kDeleteAll:
+      return out->PutDelete();
+    case KivoCKeyValue::Token::kDeleteExact:
+      return out->PutDeleteExact();
+    default:
+      return out->PutBinary(cell.value.data(), cell.value.size());
+  }
 }
 
 std::string TextOf(StringRef name) { return name.data() ? std::string(name) : "(nil)"; }
@@ -50,6 +50,12 @@ void KivoCKeyValue::updateValue(const std::string& newValue) {
   value = *copy_;
 }
 
+KivoCKeyValue::Token KivoCKeyValue::TokenOf(char type) const {
+  if (type == TYPE_DELETE_COLUMNS_ASYNC) return Token::kDeleteAll;
+  if (MayDeleteVersions(type)) return deleteColumn ? Token::kDeleteExact : Token::kDeleteAll;
+  return deleteColumn ? Token::kDeleteAll : Token::kValue;
+}
+
 bool KivoCKeyValue::DeletesFamily(char type) const {
   return qualifier.empty() &&
          (type == TYPE_DELETE_COLUMNS_ASYNC || (MayDeleteVersions(type) && !deleteColumn));
@@ -60,7 +66,7 @@ int KivoCKeyValue::readKeyValue(RowColEncoder* encoder, DBTimeRange* range, char
   if (range)
     range->Union(isLatestTimeStamp(ts) ? DBTimeRange{INT64_MIN, INT64_MAX} : DBTimeRange{ts, ts});
   if (!IsPut(type) && !MayDeleteVersions(type) && type != TYPE_DELETE_COLUMNS_ASYNC) return 0;
-  const int err = IsPut(type) ? WritePut(*this, encoder) : WriteDelete(*this, encoder, type);
+  const int err = Write(*this, encoder, type);
   if (err == 0) return 0;
   if (IsPut(type)) {
     KTRACE(LibHdfsApi, Err, "Put row failed %d type %d", err, type);
@@ -92,6 +98,27 @@ int KivoCColumnFamily::getCell(StringRef qualifier, KivoCCell* cell) const {
   return found == kvs.end() ? ENOENT : getCellAt(found - kvs.begin(), cell);
 }
 
+void KivoCColumnFamily::Sort() { SortStably(kvs, &sortKeyValueFunc); }
+
+void KivoCColumnFamily::SortForMutation(char type) {
+  SortStably(kvs, [type](const KivoCKeyValue& a, const KivoCKeyValue& b) {
+    if (const int order = a.qualifier.compare(b.qualifier)) return order < 0;
+    const auto tokens = std::pair(a.TokenOf(type), b.TokenOf(type));
+    return tokens.first != tokens.second ? tokens.first < tokens.second : a.ts > b.ts;
+  });
+  if (type == TYPE_PUT_ROW_ASYNC) {
+    const auto areOneVersion = [](const KivoCKeyValue& a, const KivoCKeyValue& b) {
+      return !a.deleteColumn && !b.deleteColumn && a.ts == b.ts && a.qualifier == b.qualifier;
+    };
+    kvs.erase(kvs.begin(), std::unique(kvs.rbegin(), kvs.rend(), areOneVersion).base());
+  }
+  for (size_t i = 0; i < kvs.size(); ++i) {
+    kvs[i].firstCell = i == 0 || kvs[i - 1].lastCell;
+    kvs[i].lastCell = i + 1 == kvs.size() || kvs[i + 1].qualifier != kvs[i].qualifier ||
+                      kvs[i].DeletesFamily(type);  // behind which the encoder takes nothing
+  }
+}
+
 int KivoCColumnFamily::encodeColumnFamily(RowColEncoder* encoder, DBTimeRange* range,
                                           char type) const {
   if (id == 0) return EINVAL;
@@ -117,15 +144,10 @@ KivoCColumnFamily& KivoCRowConstraint::addColumn(StringRef family, StringRef qua
   return in;
 }
 
-void KivoCRowConstraint::Sort(bool isMutation) {
+void KivoCRowConstraint::Sort(std::optional<char> mutationType) {
   SortStably(columnFamilies, &sortColumnFamilyFunc);
   for (KivoCColumnFamily& family : columnFamilies) {
-    std::vector<KivoCKeyValue>& cells = family.kvs;
-    SortStably(cells, &sortKeyValueFunc);
-    for (size_t i = 0; isMutation && i < cells.size(); ++i) {
-      cells[i].firstCell = i == 0 || cells[i - 1].lastCell;
-      cells[i].lastCell = i + 1 == cells.size() || cells[i + 1].qualifier != cells[i].qualifier;
-    }
+    mutationType ? family.SortForMutation(*mutationType) : family.Sort();
   }
 }
 

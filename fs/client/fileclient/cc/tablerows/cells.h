@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -58,6 +59,10 @@ class KivoCKeyValue final : public ApiCommonKeyValue {
   }
   void updateValue(const std::string& newValue) override;  // keeps a copy
 
+  // What it becomes in a mutation of that type. The servers read a column in this order, and skip
+  // a delete that stands behind one of the others.
+  enum class Token : char { kDeleteAll, kDeleteExact, kValue };
+  Token TokenOf(char type) const;
   // Whether a mutation of that type deletes the whole family with it.
   bool DeletesFamily(char type) const;
   // Writes it as that type asks, and widens the range, if any. Returns the encoder's result.
@@ -93,6 +98,12 @@ class KivoCColumnFamily {
   [[nodiscard]] int getCellAt(uint32_t index, KivoCCell* cell) const;
   [[nodiscard]] int getCell(StringRef qualifier, KivoCCell* cell) const;
 
+  // By qualifier, and then newest first; equal cells keep their order.
+  void Sort();
+  // As the servers read the cells of a mutation of that type: those of a column by their tokens
+  // first, and together under its name. Of a put's values for one version the last added stays.
+  void SortForMutation(char type);
+
   // Writes its cells, or its part of a document. EINVAL without an id, else the encoder's result.
   [[nodiscard]] int encodeColumnFamily(RowColEncoder* encoder, DBTimeRange* range, char type) const;
 
@@ -103,7 +114,6 @@ class KivoCColumnFamily {
 };
 using KivoColumnFamily = KivoCColumnFamily;
 
-// The orders that the servers expect: families by id, cells by qualifier and then newest first.
 inline bool sortColumnFamilyFunc(const KivoCColumnFamily& a, const KivoCColumnFamily& b) {
   return a.id < b.id;
 }
@@ -137,9 +147,8 @@ class KivoCRowConstraint final : public ApiCommonRowConstraint {
   }
   void setTimeStamp(int64_t ts) { setTimeRange(ts, ts + 1); }
 
-  // Into the orders above; equal cells keep theirs. A mutation's versions of one column come to
-  // share its name.
-  void Sort(bool isMutation = false);
+  // Families by id, their cells as KivoCColumnFamily sorts them: those of a mutation by its type.
+  void Sort(std::optional<char> mutationType = {});
   size_t getCellCount() const;
   void debugPrint() const;
 

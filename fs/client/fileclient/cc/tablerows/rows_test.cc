@@ -2,16 +2,18 @@
 #include "fs/client/fileclient/cc/putbuffer/bulk_load_row.h"
 #include "fs/client/fileclient/cc/tablerows/index_put.h"
 #include "fs/client/fileclient/cc/tablerows/put.h"
+#include "testing/rows/binary_row.h"
 
 namespace kivo::fs::test {
 namespace {
 
+namespace rows = standin::rows;
 using namespace std::string_literals;
 
 // The key and the families of a put whose families have their names' first digits as ids.
 std::string Encode(KivoCPut& put, CompressedRow* crow, BulkLoadRow* brow = nullptr) {
   for (KivoCColumnFamily& family : put.rc.columnFamilies) family.id = family.family[0] - '0';
-  put.rc.Sort(/*isMutation=*/true);
+  put.rc.Sort(put.type);
   struct Out {
     std::string bytes;
     uint64_t count;
@@ -50,6 +52,44 @@ TEST(Cells, AreEncodedAsTheirMutationsTypeAsks) {
     CompressedRow crow;
     EXPECT_EQ(Encode(put, &crow), one.bytes);
     EXPECT_EQ(crow.families(0).length(), one.bytes.size());
+  }
+}
+
+TEST(Cells, OfOneColumnShareItAndWhatDeletesStandsFirst) {
+  using rows::Token;
+  constexpr auto kAll = Token::kDeleteAll, kExact = Token::kDeleteExact;
+  struct Cell {
+    int64_t ts;
+    StringRef value;  // null: a delete
+  };
+  const auto v = [](int64_t ts, std::string value) { return Token{Token::kValue, {ts}, value}; };
+  const struct {
+    char type;
+    std::vector<Cell> added;
+    std::vector<Token> sent;
+  } cases[] = {
+      {TYPE_DELETE_VERSIONS_ASYNC, {{100, {}}, {200, {}}}, {{kExact, {200}}, {kExact, {100}}}},
+      {TYPE_DELETE_COLUMNS_ASYNC, {{100, {}}, {200, {}}}, {{kAll, {200}}, {kAll, {100}}}},
+      {TYPE_PUT_ROW_ASYNC,
+       {{300, "new"}, {150, {}}, {400, "newer"}},
+       {{kAll, {150}}, v(400, "newer"), v(300, "new")}},
+      // Of two values for one version the one that was added last counts.
+      {TYPE_PUT_ROW_ASYNC,
+       {{INT64_MAX, "first"}, {7, "other"}, {INT64_MAX, {}}, {INT64_MAX, "last"}},
+       {{kAll, {INT64_MAX}}, v(INT64_MAX, "last"), v(7, "other")}},
+      {TYPE_PUT_ROW, {{5, "one"}, {5, "two"}}, {v(5, "one"), v(5, "two")}},
+  };
+  for (const auto& one : cases) {
+    KivoCPut put(one.type, "");
+    for (const Cell& cell : one.added) {
+      ASSERT_EQ(put.addCell("1", "q", cell.value, cell.ts, !cell.value.data()), 0);
+    }
+    ASSERT_EQ(put.addCell("1", "p", {}, 1, true), 0);
+    CompressedRow crow;
+    rows::BinaryRow row;
+    ASSERT_TRUE(rows::DecodeRow(Encode(put, &crow), &row));
+    ASSERT_EQ(row.columns.size(), 2);
+    EXPECT_EQ(row.columns[1], (rows::Column{"q", one.sent})) << int{one.type};
   }
 }
 

@@ -222,7 +222,6 @@ int KivoJniKeyValue::readKeyValue(RowColEncoder* enc, DBTimeRange* timeRange, ch
   KivoCKeyValue cell(qualifier, value, timestamp);
   cell.firstCell = firstCell;
   cell.lastCell = lastCell;
-  cell.deleteColumn = deleteColumn || type == TYPE_DELETE_VERSIONS_ASYNC;
   return cell.readKeyValue(enc, timeRange, type);
 }
 
@@ -291,20 +290,38 @@ int KivoJniPut::ForEachCell(Env& env, KivoPut object, Sink sink) {
   return 0;
 }
 
+// Java may name a column once for each version that goes, and in any order.
+static int WriteDeletes(int id, const std::vector<KivoJniKeyValue>& cells, char type,
+                        RowColEncoder* encoder, DBTimeRange* times) {
+  KivoCColumnFamily family({}, id);
+  for (const KivoJniKeyValue& cell : cells) {
+    family.kvs.emplace_back(cell.qualifier, StringRef(), cell.timestamp).deleteColumn =
+        cell.deleteColumn || type == TYPE_DELETE_VERSIONS_ASYNC;
+  }
+  family.SortForMutation(type);
+  return family.encodeColumnFamily(encoder, times, type);
+}
+
 int KivoJniPut::ReadCells(Env& env, KivoPut object, KivoJniKeyValue* cell) {
   const CellType& kind = *CellTypeOf(type_);
   RowColEncoder encoder;
   encoder.Init([](void* to, const char* data,
                   size_t length) { static_cast<std::pmr::string*>(to)->append(data, length); },
                &bytes_);
+  std::vector<KivoJniKeyValue> deletes;  // of the family that is being read
   return ForEachCell(env, object, [&](int id, KivoKeyValue from, bool isFirst, bool isLast) {
     if (isFirst) {
       encoder.Reset();
       families_.push_back({id, 0, {}});
+      deletes.clear();
     }
     if (!cell->Read(env, from, kind.form, kind.isPut)) return EINVAL;
+    if (!kind.isPut) deletes.push_back(*cell);
+    if (!kind.isPut && !isLast) return 0;
     const size_t before = bytes_.size();
-    if (int err = cell->readKeyValue(&encoder, &families_.back().times, type_)) {
+    DBTimeRange* const times = &families_.back().times;
+    if (int err = kind.isPut ? cell->readKeyValue(&encoder, times, type_)
+                             : WriteDeletes(id, deletes, type_, &encoder, times)) {
       KTRACE(ApiCommon, Err, "%s%d", kind.failure, err);
       return EINVAL;
     }

@@ -163,7 +163,8 @@ public class KivoClient {
       ErrorValue errorValue);
   public native byte[] lookupkv(long clntPtr, String path, byte[] key, ErrorValue errorValue);
 
-  // Security policies and data masks
+  // Security policies and data masks. A recursive change stops at the volumes mounted below: each needs
+  // a call of its own.
   public native int addsecuritypolicies(long clntPtr, String path, int[] ids, boolean recursive,
       KivoUserInfo userInfo);
   public native int setsecuritypolicies(long clntPtr, String path, int[] ids, boolean recursive,
