@@ -11,10 +11,11 @@ set(KIVO_LIBJVM ${KIVO_JDK}/lib/server/libjvm.so)
 # For VMs that run for a moment.
 set(KIVO_BRIEF_VM -XX:TieredStopAtLevel=1 -XX:+UseSerialGC -Xshare:auto -XX:-UsePerfData)
 
-# kivo_jar(NAME FOLDER [jar...]): ${KIVO_JARS}/NAME.jar of all *.java below the folder, which may
-# use the other jars.
+# kivo_jar(NAME FOLDER [jar...]): ${KIVO_JARS}/NAME.jar of all *.java below the folder, here and in
+# the build tree, which may use the other jars.
 function(kivo_jar NAME FOLDER)
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${FOLDER}/*.java)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${FOLDER}/*.java
+    ${CMAKE_BINARY_DIR}/${FOLDER}/*.java)
   list(TRANSFORM KIVO_BRIEF_VM PREPEND -J OUTPUT_VARIABLE brief)
   list(TRANSFORM ARGN REPLACE ".+" "${KIVO_JARS}/\\0.jar" OUTPUT_VARIABLE used)
   set(classes ${KIVO_JARS}/${NAME})

@@ -4,7 +4,12 @@ import java.util.Arrays;
 /**
  * Writes a file of several chunks, lists its directory, renames it and reads it back.
  *
- * <p>java -Djava.library.path=FOLDER_OF_THE_LIBRARY FilesDemo CLUSTER
+ * <pre>
+ * cmake --build build/dev --target KivoClient kivo_java_api
+ * export CLASSPATH=build/dev/jars/kivo_java_api.jar:.
+ * javac -d . examples/FilesDemo.java
+ * java -Djava.library.path=build/dev/fs/client FilesDemo CLUSTER
+ * </pre>
  */
 public class FilesDemo {
   static final int PAGE = 8192, CHUNK = 128 * 1024, CHUNK_SIZE_BIT = 128, SIZE = 3 * CHUNK + 1000;
@@ -19,7 +24,7 @@ public class FilesDemo {
     ErrorValue failure = new ErrorValue();
     // Without addresses those of the clusters file count, and without a user the process's own.
     long client = kivo.OpenClient2(cluster, null, null, null, "kivofs://" + cluster, false,
-        new ClientSettings(), null, null, false, failure);
+        new ClientSettings(), BuildVersion.VERSION, BuildVersion.ID, true, failure);
     check("open the cluster", failure.error);
 
     byte[] bytes = new byte[SIZE];
@@ -54,7 +59,7 @@ public class FilesDemo {
       page.bbuf.put(0, new byte[PAGE]);
       page.validLen = PAGE;
     }
-    // The complement tells that the file has ended.
+    // The complement tells that the file has ended. After a failure it is 2147483647.
     int count = ~KivoClient.readRPC(
         client, opened.filePtr, pages, 0, null, null, null, null, null, null, null, null);
     byte[] read = new byte[pages.length * PAGE];

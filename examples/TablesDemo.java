@@ -7,7 +7,7 @@ import java.util.concurrent.atomic.AtomicInteger;
 /**
  * Puts 100,000 rows into the family f of a table in three ways, then gets and scans them.
  *
- * <p>java -Djava.library.path=FOLDER_OF_THE_LIBRARY TablesDemo CLUSTER TABLE
+ * <p>As FilesDemo, with the arguments CLUSTER TABLE
  */
 public class TablesDemo {
   static final int ROWS = 100_000, BATCH = 1000;
@@ -32,7 +32,7 @@ public class TablesDemo {
     KivoClient kivo = new KivoClient();
     ErrorValue failure = new ErrorValue();
     long client = kivo.OpenClient2(cluster, null, null, null, "kivofs://" + cluster, false,
-        new ClientSettings(), null, null, false, failure);
+        new ClientSettings(), BuildVersion.VERSION, BuildVersion.ID, true, failure);
     check("open the cluster", failure.error);
     long table = kivo.opentable(client, path, failure, null);
     int family = failure.error == 0 ? GetColumnFamilyId(client, table, "f", failure) : 0;

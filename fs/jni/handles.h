@@ -78,6 +78,8 @@ class Members {
     Field(Members* of, const char* name, const char* missing = nullptr)
         : id_(of->FindField(name, kDescriptor<T>.text, missing)) {}
 
+    explicit operator bool() const { return id_; }
+
     T Get(Env& env, jobject object) const {
       return object ? static_cast<T>(env.Use(internal::Access<T>::kGet, object, id_)) : T();
     }

@@ -26,7 +26,10 @@ void SetLevel(int module, uint16_t level) {
   highest = *std::max_element(std::begin(g_levels), std::end(g_levels));
 }
 
-void SetStream(int module, FILE* stream) { g_streams[module] = stream; }
+void SetStream(int module, FILE* stream) {
+  g_streams[module] = stream;
+  SetStampedLogStream(MyStream);  // the security layer's lines go along
+}
 
 bool Enabled(int level) {
   return Level(GlobalDispatch::GetRPCServerIdx(GlobalDispatch::GetMyQid())) >= level;
@@ -35,7 +38,7 @@ bool Enabled(int level) {
 void Write(int line, const char* format, ...) {
   va_list args;
   va_start(args, format);
-  StampedLog(line, format, args, MyStream());
+  StampedLog(line, format, args);
   va_end(args);
 }
 

@@ -86,7 +86,7 @@ hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, sh
 /* Also tells who writes the size of the container that holds the file's name, its low 32 bits. */
 hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                        tSize blocksize, tSize* nameSizeInBytes);
-/* The file is closed in any case. -1: not all that was written has reached the cluster. */
+/* The handle is gone in any case. -1: not all that was written has reached the cluster. */
 int hdfsCloseFile(hdfsFS fs, hdfsFile file);
 
 int hdfsSeek(hdfsFS fs, hdfsFile file, tOffset desiredPos);

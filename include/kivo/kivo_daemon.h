@@ -517,7 +517,8 @@ void flush_async_ll(hdfsFS fs, hdfsFile file, CallbackFunc cb, void* cbArg, void
 /* -1 / -1 */
 void flush_ino_async_ll(hdfsFS fs, FuseFid* fuseFid, CallbackFunc cb, void* cbArg, void* wa);
 
-/* In spite of their looks these block, return what their namesakes do, and never call back. */
+/* In spite of their looks these block, return what their namesakes do, and never call back. In a
+ * callback they fail with EDEADLK, as do all calls without one that ask the cluster. */
 int unlink_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseCreds* creds, CallbackFunc cb,
                     void* cbArg, void* wa);
 int rmdir_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseCreds* creds, CallbackFunc cb,

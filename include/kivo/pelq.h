@@ -22,7 +22,9 @@
  * there means that too much is waiting: wait for some callbacks and send again. What a server says
  * of a row comes negated (-EINVAL, -EFBIG, -EACCES, -ENOENT), and so does why none is found for it
  * (-EAGAIN, -ENODEV), but both are positive for puts and deletes.
- * ESTALE means that the table is gone; once in its life a handle opens the table anew by itself.
+ * ESTALE means that the table is gone; once in its life a handle opens the table anew by itself. A
+ * scanner does not: each step gives ESTALE, and a new scanner finds the new table. -EFBIG from a
+ * get means that the row does not fit into one reply, which holds 16 MB in all: a scan reads it.
  *
  * Ownership. Whoever creates a handle destroys it, in any order: what still needs a client or a
  * connection keeps it working. Keys, names and values need no terminating zero and are not copied:
@@ -41,8 +43,9 @@
  * never wait, it gets EDEADLK.
  *
  * Order. There is none between sends: wait for the callback, or flush. A put or delete is stored
- * when its callback says 0, and may or may not be after an error. It waits in a buffer for some
- * seconds unless it is flushed. An append or increment is never repeated: after an error it has
+ * when its callback says 0, and may or may not be after an error. It waits in a buffer for some 3
+ * seconds unless it is flushed, so who waits for callbacks flushes first. What waits is lost if the
+ * program ends without a flush. An append or increment is never repeated: after an error it has
  * counted once or not at all.
  *
  * Settings. Beside the two files that hdfs.h tells of, conf/dbclient.conf must exist, if empty. A
@@ -200,7 +203,8 @@ int32_t pelq_put_add_ts_column(pelq_put_t put, const byte_t* family, size_t fami
                                const byte_t* qualifier, size_t qualifier_len, const byte_t* value,
                                size_t value_len, int64_t timestamp);
 int32_t pelq_put_add_cell(pelq_put_t put, const hb_cell_t* cell);
-/* Deletes a column up to that time, as a part of the put. */
+/* Deletes a column up to that time, as a part of the put. An empty qualifier is the column without
+ * a name, not the family. */
 int32_t pelq_put_add_delete_column(pelq_put_t put, const byte_t* family, size_t family_len,
                                    const byte_t* qualifier, size_t qualifier_len,
                                    int64_t timestamp);
@@ -242,8 +246,8 @@ int32_t pelq_get_set_row(pelq_get_t get, const byte_t* row, size_t row_len);
 /* With a NULL qualifier all of the family, as long as none of its columns is added. */
 int32_t pelq_get_add_column(pelq_get_t get, const char* family, size_t family_len,
                             const byte_t* qualifier, size_t qualifier_len);
-/* An expression such as "PrefixFilter('a') AND ValueFilter(=, 'binary:b')". After an error there is
- * no filter. */
+/* An expression such as "PrefixFilter('a') AND SingleColumnValueFilter('f', 'q', =, 'binary:b')".
+ * After an error there is no filter. */
 int32_t pelq_get_set_filter(pelq_get_t get, const byte_t* filter, int32_t filter_len);
 int32_t pelq_get_set_num_versions(pelq_get_t get, int32_t num_versions);
 int32_t pelq_get_set_timestamp(pelq_get_t get, int64_t ts);

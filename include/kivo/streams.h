@@ -27,7 +27,8 @@
  * library's threads, side by side; rebalances inside a poll or a subscription. A producer's
  * callback may send, and destroy its record; flushing or destroying a producer gives EDEADLK there.
  *
- * Delivery. A message is stored when its callback says 0, and may or may not be after an error. One
+ * Delivery. A message is stored when its callback says 0, and may or may not be after an error.
+ * What has not been flushed is lost if the program ends without a producer's flush or destroy. One
  * whose acknowledgement was lost is sent again, so it may be stored twice. A partition's messages
  * keep their order only with parallel flushers off.
  *

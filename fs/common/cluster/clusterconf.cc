@@ -169,8 +169,9 @@ void ClusterConfParser::rewind() {
   conf_->seekg(0);
 }
 
-bool GetNextClusterLine(std::istream& conf, std::string* line) {
+bool GetNextClusterLine(std::istream& conf, std::string* line, int* number) {
   while (std::getline(conf, *line)) {
+    if (number) ++*number;
     const size_t start = line->find_first_not_of(' ');
     if (start != std::string::npos && (*line)[start] != '#') return true;
   }

@@ -122,7 +122,8 @@ class KIVO_EXPORT ClusterConfParser {
   ClusterConfEntry entry_;
 };
 
-// Takes the next line that may describe a cluster: neither empty nor a comment.
-bool GetNextClusterLine(std::istream& conf, std::string* line);
+// Takes the next line that may describe a cluster: neither empty nor a comment. `number` counts all
+// lines.
+bool GetNextClusterLine(std::istream& conf, std::string* line, int* number = nullptr);
 
 }  // namespace kivo::fs

@@ -120,22 +120,31 @@ FCClusterConfParser::FCClusterConfParser(const char* clusterConfPath, bool initG
 }
 
 void FCClusterConfParser::Init(bool initGT, bool parseConfOptions, const char* coreSitePath) {
-  if (initGT) InitGT(nullptr, nullptr, 64);
+  if (initGT) InitGT(nullptr, nullptr, kTraceTextLength);
   if (parseConfOptions) {
     std::string path;
     if (GetCoreSiteXmlPath(coreSitePath, &path) != 0) return;
-    ReadSiteFile(path, [this](const char* name, const char* value) { ApplySetting(name, value); });
+    const std::string fault = ReadSiteFile(
+        path, [this](const char* name, const char* value) { ApplySetting(name, value); });
+    if (!fault.empty()) {
+      TellUser("All settings of " + path + " are ignored, for it can't be read: " + fault);
+    }
   }
 
   std::ifstream conf;
   if (OpenConfFile(&conf) != 0) return;
-  for (std::string line; GetNextClusterLine(conf, &line);) {
+  int number = 0;
+  for (std::string line; GetNextClusterLine(conf, &line, &number);) {
     ClusterConfEntry entry;
     if (entry.Parse(line, FCClusterConfEntry::kMaxHosts)) {
       Append(std::move(entry));
-    } else if (entry.lacksAddresses() && !GetDefaultClusterName()) {
-      KTRACE(LibHdfsFCClusterConf, Err, "No host of the default cluster %s has an address",
-             entry.GetClusterName().c_str());
+      continue;
+    }
+    TellUser("Line " + std::to_string(number) + " of " + ConfFile() + " is left out: " +
+             (entry.lacksAddresses()
+                  ? "no host of the cluster " + entry.GetClusterName() + " has an address"
+                  : "it has an option that is refused, or names no host"));
+    if (entry.lacksAddresses() && !GetDefaultClusterName()) {
       awaitedDefault_ = entry.GetClusterName();
     }
   }

@@ -99,22 +99,23 @@ TEST_F(ClusterTableTest, LeavesOutDivaAddressesWithoutRoom) {
   EXPECT_EQ(info.numIpsPerDiva[6], 4);
 }
 
+std::string Property(const std::string& name, const std::string& value) {
+  return "<property><name>" + name + "</name><value> " + value + " </value></property>\n";
+}
+
 TEST_F(ClusterTableTest, SiteFileSetsTheClientsOptions) {
-  const auto property = [](const std::string& name, const std::string& value) {
-    return "<property><name>" + name + "</name><value> " + value + " </value></property>\n";
-  };
   const FCClusterConfParser& table =
       Make("c1 10.0.0.1",
-           property("fs.default.name", "kivofs://10.0.0.7:5181/dir") +
-               property("FS.kivo.block.size", "8192") + property("dfs.block.size", "4096") +
-               property("dfs.umaskmode", "23") + property("dfs.umask", "7") +
-               property("fs.kivo.fuseshard.chunksize", "268435457") +
-               property("fs.kivo.disable.namecache", "True") +
-               property("fs.kivo.bailout.on.library.mismatch", "false") +
-               property("fs.kivo.working.dir", "/user/me") + property("fs.kivo.trace", "warn") +
-               property("hbase.available", "true") +
+           Property("fs.default.name", "kivofs://10.0.0.7:5181/dir") +
+               Property("FS.kivo.block.size", "8192") + Property("dfs.block.size", "4096") +
+               Property("dfs.umaskmode", "23") + Property("dfs.umask", "7") +
+               Property("fs.kivo.fuseshard.chunksize", "268435457") +
+               Property("fs.kivo.disable.namecache", "True") +
+               Property("fs.kivo.bailout.on.library.mismatch", "false") +
+               Property("fs.kivo.working.dir", "/user/me") + Property("fs.kivo.trace", "warn") +
+               Property("hbase.available", "true") +
                "<property><name>hbase.available</name></property><property/>" +
-               property("hbase.table.namespace.mappings", "*:/tables"));
+               Property("hbase.table.namespace.mappings", "*:/tables"));
   EXPECT_EQ(Name(table_->GetDefaultClusterEntry()), "10.0.0.7:5181");
   EXPECT_NE(table_->LookupCluster("c1"), nullptr);
   EXPECT_TRUE(table.chunkSizePresentInConf);
@@ -129,19 +130,28 @@ TEST_F(ClusterTableTest, SiteFileSetsTheClientsOptions) {
   EXPECT_TRUE(table.hbaseAvailable);
   EXPECT_EQ(table.tableMappingRules->getTablePath("t"), "/tables/t");
 
-  Make("", property("dfs.block.size", "4096") + property("fs.kivo.block.size", "8192") +
-               property("hbase.mappingrule.impl", "another") +
-               property("hbase.table.namespace.mappings", "*:/tables"));
+  Make("", Property("dfs.block.size", "4096") + Property("fs.kivo.block.size", "8192") +
+               Property("hbase.mappingrule.impl", "another") +
+               Property("hbase.table.namespace.mappings", "*:/tables"));
   EXPECT_EQ(table.chunkSize, 8192u);
   EXPECT_FALSE(table.tableMappingRules);
   EXPECT_STREQ(table_->GetDefaultClusterName(), "127.0.0.1:7222");
 
-  Make("c1 10.0.0.1", property("fs.kivo.block.size", "128m"));  // 128 bytes
+  Make("c1 10.0.0.1", Property("fs.kivo.block.size", "128m"));  // 128 bytes
   EXPECT_FALSE(table.chunkSizePresentInConf);
+}
 
-  Make("c1 10.0.0.1", "<property>");  // not well-formed
-  EXPECT_FALSE(table.chunkSizePresentInConf);
+TEST_F(ClusterTableTest, TellsAtOnceWhatItCannotRead) {
+  ::testing::internal::CaptureStderr();
+  Make("# clusters\nc1 10.0.0.1\n\nc2 secure=perhaps 10.0.0.2\nc3 unresolved:1:2",
+       Property("dfs.umaskmode", "23") + "\n<property>");
+  const std::string told = ::testing::internal::GetCapturedStderr();
   EXPECT_STREQ(table_->GetDefaultClusterName(), "c1");
+  EXPECT_FALSE(table_->umaskPresentInConf);
+  for (const char* line : {"site.xml are ignored, for it can't be read: XML_ERROR", "Line 4 of ",
+                           "Line 5 of ", "no host of the cluster c3 has an address"}) {
+    EXPECT_NE(told.find(line), told.npos) << line << "\nin: " << told;
+  }
 }
 
 TEST_F(ClusterTableTest, NoOtherClusterTakesTheDefaultsPlace) {

@@ -6,7 +6,9 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "fs/common/errors.h"
 #include "fs/common/files.h"
+#include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace.h"
 #include "fs/common/words.h"
 
@@ -71,7 +73,9 @@ int GetCoreSiteXmlPath(const char* coreSitePath, std::string* path) {
     *path = SiteFileOfHadoop(version);
     if (IsReadable(*path)) return 0;
   }
-  KTRACE(Client, Err, "GetCoreSiteXmlPath: could not open %s errno %d", path->c_str(), errno);
+  const int err = errno;
+  TellUser("GetCoreSiteXmlPath: could not open " + *path + " errno " + std::to_string(err) + ", " +
+           STRERROR(err));
   return -1;
 }
 

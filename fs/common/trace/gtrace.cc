@@ -14,6 +14,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/local_time.h"
 #include "fs/common/thread.h"
+#include "fs/common/trace/trace.h"
 #include "fs/common/trace/trace_tables.h"
 
 namespace kivo::fs {
@@ -236,6 +237,11 @@ void GTraceSingleThread::FlushOutput() {
   out_.Flush();
 }
 
+bool GTraceSingleThread::WritesToStandardError() {
+  std::lock_guard output(outputMtx_);
+  return out_.isStandardError();
+}
+
 void GTraceSingleThread::SetHeader(const Header& header) {
   std::lock_guard output(outputMtx_);
   header_ = header;
@@ -363,9 +369,16 @@ void GTrace::FlusherThread() {
   constexpr int kSecondsBetweenDumps = 60;
   for (int second = 0;; second = (second + 1) % kSecondsBetweenDumps) {
     ApplyLevelRequests();
-    if (second == 0) Dump();
+    if (second == 0 || gtSingleObj_.WritesToStandardError()) Dump();
     std::this_thread::sleep_for(std::chrono::seconds(1));
   }
+}
+
+void TellUser(const std::string& line) {
+  KTRACE(Client, Err, "%.*s", static_cast<int>(line.size()), line.data());  // whole, so formatted
+  GTraceSingleThread& tracer = *GT.load()->GetMyGT();
+  tracer.Dump();
+  if (!tracer.WritesToStandardError()) fprintf(stderr, "%s\n", line.c_str());
 }
 
 int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {

@@ -23,7 +23,7 @@
 namespace kivo::fs {
 
 enum class GTraceMode : uint8_t {
-  DEFAULT,           // records wait in memory: for a minute, a full buffer, or a FATAL one
+  DEFAULT,           // records wait in memory, for a full buffer, a FATAL one, or GTraceFlusher
   CONTINUOUS,        // each is printed at once
   CONTINUOUS_SHORT,  // the same, with the time once a second and the place only
 };
@@ -79,6 +79,7 @@ class KIVO_EXPORT GTraceSingleThread {
   // Writes to the stream from now on, if there is one.
   void SetFile(FILE* fp, bool changePerms);
   void FlushOutput();
+  bool WritesToStandardError();
   void SetHeader(const Header& header);
 
   // Called around a fork, so that the child finds the tracer in order and its parent's records
@@ -128,7 +129,8 @@ class GTrace {
  public:
   // Sets up `thrCount` tracers of instance `iid`, each as GTraceSingleThread::Initialize does, with
   // a log file of its own where there are several. A file client also gets the control segment and
-  // the thread that prints the records every minute. Called before other threads trace.
+  // the thread that prints the records every minute, on standard error every second. Called before
+  // other threads trace.
   [[nodiscard]] int Initialize(uint32_t size, GTraceMode mode, bool isFileClient,
                                const char* logFile, uint32_t maxLogSize, uint8_t thrCount,
                                uint8_t iid, uint32_t maxstrlen);
@@ -190,5 +192,12 @@ extern std::atomic<GTrace*> GT;
 // becomes GT. Otherwise the log goes to the file named by KIVO_GTRACE_DEFAULT_PATH, else to
 // `logFile`, else to standard error. Returns 0, or the error of that one set-up.
 int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen);
+
+// What InitGT is given by this library: paths stand whole in the log.
+inline constexpr uint32_t kTraceTextLength = 256;
+
+// Logs an error that whoever starts the program has to mend, such as a setting that can't be read:
+// at once, and on standard error whatever the log is.
+void TellUser(const std::string& line);
 
 }  // namespace kivo::fs

@@ -60,7 +60,7 @@ class TraceTest : public testing::Test {
 
 TEST_F(TraceTest, LinesReadAsPrintfWould) {
   Start(GTraceMode::CONTINUOUS);
-  std::string fields(70, 'x'), cut(63, 'x');
+  std::string fields(70, 'x'), cut = std::string(60, 'x') + "...";
   double ratio = 0.5;
   KTRACE(Client, Err, "plain");
   KTRACE(Client, Err, "%s:%lu %lu", "abc", 5UL, 6UL);

@@ -34,6 +34,7 @@ class KIVO_EXPORT RotatingFile {
   void Write(std::string_view text);
   void Flush();
 
+  bool isStandardError() const { return stream() == stderr; }
   uint32_t maxFiles() const { return maxFiles_; }
   uint32_t maxMiBPerFile() const { return maxMiBPerFile_; }
 

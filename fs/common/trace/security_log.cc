@@ -3,6 +3,7 @@
 #include <sys/time.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
@@ -15,6 +16,8 @@ namespace {
 
 constexpr int64_t kQuietMillis = 60000;
 constexpr int kQuietHits = 100;
+
+std::atomic<FILE* (*)()> g_streamOfThread = nullptr;
 
 }  // namespace
 
@@ -35,7 +38,11 @@ void SecurityLog(int level, const char* format, ...) {
   va_end(args);
 }
 
-void StampedLog(int statement, const char* format, va_list args, FILE* stream) {
+void SetStampedLogStream(FILE* (*streamOfThread)()) { g_streamOfThread = streamOfThread; }
+
+void StampedLog(int statement, const char* format, va_list args) {
+  FILE* (*const streamOfThread)() = g_streamOfThread;
+  FILE* const stream = streamOfThread ? streamOfThread() : stderr;
   timeval now;
   gettimeofday(&now, nullptr);
   char text[1024];  // the whole line, so that lines of several threads do not mix

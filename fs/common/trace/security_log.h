@@ -18,7 +18,10 @@ int SecurityLogLevel();
 // Writes a line of its own: date, time, the number of the statement, such as its source line, and
 // the text.
 [[gnu::format(printf, 2, 3)]] void StampedLog(int statement, const char* format, ...);
-void StampedLog(int statement, const char* format, va_list args, FILE* stream = stderr);
+void StampedLog(int statement, const char* format, va_list args);
+
+// Tells where the calling thread's stamped lines go, in place of standard error.
+void SetStampedLogStream(FILE* (*streamOfThread)());
 
 // Keeps an event that can occur in floods from flooding the log: its line is written the first
 // time, then after 101 more times or more than a minute, with their number.

@@ -88,10 +88,13 @@ Arg NextArg(const char*& format) {
   return Arg::None;
 }
 
-void CopyString(uint64_t* to, uint32_t slot, const char* string) {
+void CopyString(uint64_t* to, uint32_t slot, const char* string, bool marksCut = true) {
+  constexpr char kCut[] = "...";
   char* text = reinterpret_cast<char*>(to);
   strncpy(text, string, slot - 1);  // fills the rest with zeros
   text[slot - 1] = '\0';
+  if (marksCut && strnlen(string, slot) == slot)
+    memcpy(text + slot - sizeof kCut, kCut, sizeof kCut);
 }
 
 // Returns false when the arguments have no binary form.
@@ -173,7 +176,7 @@ void Encode(Record* record, uint32_t slot, const char* format, va_list args) {
   char text[kMaxStrings * kMaxSlot] = {};
   vsnprintf(text, sizeof text, format, args);
   for (uint32_t i = 0; i < kMaxStrings; i++) {
-    CopyString(record->data + i * slot / 8, slot, text + i * (slot - 1));
+    CopyString(record->data + i * slot / 8, slot, text + i * (slot - 1), i + 1 == kMaxStrings);
   }
   record->head.fmt = "%s%s%s%s";
   record->head.type = *TypeOf(kMaxStrings, 0, false);

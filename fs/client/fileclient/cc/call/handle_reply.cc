@@ -40,7 +40,8 @@ void LogReply(const RpcTry& sent, int status) {
   }
 }
 
-void LogFailure(const RpcTry& sent, int err, int numTries) {
+// `unanswered` counts the requests since the server's last answer.
+void LogFailure(const RpcTry& sent, int err, int numTries, uint32_t unanswered) {
   if (err == ENOSYS && sent.progId == DBServerProgramId) {
     const Names names(sent);
     KTRACE(Client, Err,
@@ -50,7 +51,7 @@ void LogFailure(const RpcTry& sent, int err, int numTries) {
     return;
   }
   // Only the first of a series is worth a line of its own.
-  const bool first = numTries == 0 && !sent.forceSoftMount;
+  const bool first = numTries == 0 && !sent.forceSoftMount && unanswered == 1;
   if (!trace::Enabled(Module::Client, first ? TraceLevel::Err : TraceLevel::Debug)) return;
   const Names names(sent);
   if (first) {
@@ -62,12 +63,12 @@ void LogFailure(const RpcTry& sent, int err, int numTries) {
   }
 }
 
-void LogReport(const RpcTry& sent, int report, int numTries) {
+void LogReport(const RpcTry& sent, int report, int numTries, uint32_t unanswered) {
   const Names names(sent);
   if (report != EAGAIN && report != ECONNRESET) {
     KTRACE(Client, Err, "rpc %d.%d, failing update on fid %s", sent.progId, sent.procId,
            names.fid.c_str());
-  } else if (numTries == 0) {
+  } else if (numTries == 0 && unanswered <= 1) {
     KTRACE(Client, Err, "rpc %d.%d%s fid: %s for server: %s, sleeping...", sent.progId, sent.procId,
            report == EAGAIN ? " (ReportNodeFailure) failed, EAGAIN for update on"
                             : " failed, DIVA not reachable",
@@ -88,8 +89,12 @@ bool KivClient::isHardMount(const RpcTry& sent) const {
 Judgement KivClient::JudgeAndMend(const RpcTry& sent, int err, int status, int numTries,
                                   bool waits) {
   if (err != 0) {
-    LogFailure(sent, err, numTries);
+    LogFailure(sent, err, numTries, cidCache_->CountUnanswered(sent.serverId));
   } else {
+    if (const uint32_t unanswered = cidCache_->Answered(sent.serverId); unanswered > 1) {
+      KTRACE(Client, Err, "%s answers again, after %u requests without an answer",
+             sent.binding->GetPeerSockAddr().c_str(), unanswered);
+    }
     LogReply(sent, status);
   }
   const Judgement judged = JudgeReply(sent, err, status, numTries, isHardMount(sent), waits);
@@ -117,7 +122,9 @@ Task<int> KivClient::ReportAndJudge(Op& op, const RpcTry& sent, int err, bool wa
                                     Judgement* judged) {
   const int report =
       co_await cidCache_->ReportNodeFailure(op, sent.fid.cid, sent.binding, sent.serverId, waits);
-  if (report != 0) LogReport(sent, report, judged->numTries);
+  if (report != 0) {
+    LogReport(sent, report, judged->numTries, cidCache_->Unanswered(sent.serverId));
+  }
   *judged = JudgeReport(err, report, judged->numTries, isHardMount(sent), waits);
   co_return judged->err;
 }

@@ -157,7 +157,8 @@ int common_init(const CommonInitOptions& options) {
   if (done) return 0;
   static const int watched = pthread_atfork(nullptr, nullptr, [] { g_isForkedChild = true; });
   if (watched != 0) return watched;
-  (void)InitGT(nullptr, nullptr, 64);  // says itself what went wrong; log lines then go nowhere
+  (void)InitGT(nullptr, nullptr,
+               kTraceTextLength);  // says itself what went wrong; log lines then go nowhere
   TraceProtobufRuntime();
   if (!g_isRpcTimeoutSet) SetRpcTimeoutSec(kRpcTimeoutSec);  // the host may have chosen before
   if (options.numRpcThreads != 0) {

@@ -117,7 +117,6 @@ KIVO_EXPORT int fuseInit(const char* logFile, init_params_t* config) {
             .coreSitePath = config->core_site_path,
             .confFile = config->conf_file,
             .logFile = logFile,
-            .maxstrlen = 128,
             .processName = processName.c_str()}) != 0) {
     return Report(EIO);
   }

@@ -27,7 +27,16 @@ Task<int> DivaAccess::SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure
   if (err == kErrAuthenticateAgain) {  // the DIVA is fine: it has started anew
     err = co_await SendOnce(op, *diva, program, procedure, exchange, status);
   }
-  if (err != 0 && err != ENOSYS && err != ECANCELED) {
+  if (err == 0) {
+    outageTold_ = false;
+    if (unanswered_ != 0) {
+      const uint32_t unanswered = unanswered_.exchange(0);
+      if (unanswered > 1) {
+        KTRACE(Cidcache, Err, "DIVA %s answers, after %u requests without an answer",
+               (*diva)->GetPeerSockAddr().c_str(), unanswered);
+      }
+    }
+  } else if (err != ENOSYS && err != ECANCELED && ++unanswered_ == 1) {
     KTRACE(Cidcache, Err, "Send to DIVA: %s received error %s(%d)",
            (*diva)->GetPeerSockAddr().c_str(), STRERROR(err), err);
   }
@@ -83,7 +92,7 @@ Task<int> DivaAccess::MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTri
     co_return false;
   }
   if (client_.closing) co_return true;
-  {
+  if (!outageTold_.exchange(true)) {
     std::unique_lock lock(divaMtx_);
     const DivaTable table = table_;
     lock.unlock();
@@ -92,8 +101,8 @@ Task<int> DivaAccess::MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTri
       KTRACE(Cidcache, Err, "%s at DIVA index: %d InvalTime: %lu",
              entry.binding->GetPeerSockAddr().c_str(), i, entry.divaInvalidTime);
     }
+    KTRACE(Cidcache, Err, "MoveToNextDiva: No valid DIVA entries, sleep 5 seconds");
   }
-  KTRACE(Cidcache, Err, "MoveToNextDiva: No valid DIVA entries, sleep 5 seconds");
   (void)co_await UpdateDivaInfo(op);
   (void)co_await Delay(op, std::chrono::seconds(5), &client_.closing);
   co_return true;

@@ -176,6 +176,10 @@ class DivaAccess {
   const Client client_;
   HoststatsService hoststats_;
 
+  // Requests since the last answer. The log tells of the first, and of their number at the end.
+  std::atomic<uint32_t> unanswered_ = 0;
+  std::atomic<bool> outageTold_ = false;  // that no DIVA is usable
+
   mutable std::mutex divaMtx_;  // guards what follows
   DivaTable table_;
 

@@ -222,7 +222,10 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
                                            needsMaster, &diva, &status);
     if (err == ECANCELED) co_return err;  // no DIVA is to blame
     const Answer answer = Judge(policy, err, status);
-    Log(policy, exchange, answer, diva, err, status, isHardMount());
+    // Of a series of tries without an answer the first is told, and each that ends its request.
+    if (answer != Answer::kNone || unanswered_ <= 1) {
+      Log(policy, exchange, answer, diva, err, status, isHardMount());
+    }
 
     if (!diva && policy.needsDiva) co_return err;
 

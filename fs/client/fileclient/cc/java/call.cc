@@ -31,10 +31,16 @@ TraceLevel LevelOf(int err) {
   return isRoutine ? TraceLevel::Debug : TraceLevel::Err;
 }
 
+ClientCall::ClientCall(JNIEnv* jniEnv, const char* name, const HeldFile& file, jlong clntPtr)
+    : ClientCall(jniEnv, name, file.client ? file.client : FindClient(clntPtr)) {
+  if (file.inode && trace::Enabled(Module::JniCommon, TraceLevel::Debug)) {
+    subject_ = file.inode->name() + ", ";
+  }
+}
+
 ClientCall::ClientCall(JNIEnv* jniEnv, const char* name, ClientLease client, ErrorValue errorValue,
                        ErrorForm form)
     : env(jniEnv), name_(name), lease_(std::move(client)), errorValue_(errorValue), form_(form) {
-  JNI_TRACE(Debug, " -- Enter JNI %s -- ", name_);
   if (IsForkedChild()) Fail(ENOTCONN);
   Require(static_cast<bool>(lease_), "Invalid KivClient object");
 }
@@ -77,7 +83,14 @@ KnownServers ClientCall::Servers(Array<jbyteArray> jips, jintArray jports) {
   return servers;
 }
 
+void ClientCall::Begin() {
+  if (!std::exchange(begun_, true)) {
+    JNI_TRACE(Debug, " -- Enter JNI %s -- %s", name_, subject_.c_str());
+  }
+}
+
 ClientCall& ClientCall::As(UserInfo userInfo) {
+  Begin();
   if (ok()) Fail(SetThreadUser(env, lease_.get(), userInfo));
   return *this;
 }

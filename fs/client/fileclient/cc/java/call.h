@@ -62,6 +62,8 @@ class ClientCall {
       : ClientCall(jniEnv, name, FindClient(clntPtr), errorValue, form) {}
   ClientCall(JNIEnv* jniEnv, const char* name, ClientLease client, ErrorValue errorValue = nullptr,
              ErrorForm form = kFull);
+  // Works with an open file, whose client it is, or the given one without a file.
+  ClientCall(JNIEnv* jniEnv, const char* name, const HeldFile& file, jlong clntPtr);
 
   Env env;
 
@@ -96,6 +98,7 @@ class ClientCall {
   // first failure; that of the work as a positive code.
   template <class Work>
   int Run(Work work) {
+    Begin();
     if (ok()) Fail(PositiveCode(work()));
     return Finish();
   }
@@ -106,6 +109,7 @@ class ClientCall {
   }
 
  private:
+  void Begin();
   int Finish();
 
   const char* const name_;
@@ -117,6 +121,7 @@ class ClientCall {
   std::string trailpath_;
   const Fid* fid_ = nullptr;
   std::string subject_;  // the paths, while they are logged
+  bool begun_ = false;
 };
 
 }  // namespace kivo::fs::java

@@ -120,7 +120,7 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_KivoClient_OpenClient2, jobject, jstring
             jboolean dontCache, Settings settings, jstring buildVersion, jstring patchVersion,
             jboolean bailOutOnLibMismatch, ErrorValue errorValue) {
   Env env(jniEnv);
-  (void)InitGT(nullptr, nullptr, 64);  // says itself what went wrong
+  (void)InitGT(nullptr, nullptr, kTraceTextLength);  // says itself what went wrong
   const bool isSameBuild = IsSameBuild(Chars(env, buildVersion), Chars(env, patchVersion));
   if (!IsMismatchAllowed() && !isSameBuild && bailOutOnLibMismatch) {
     JNI_TRACE(Err, "Client initialization failed.");

@@ -45,11 +45,6 @@ InodeAttributes HandOut(ClientCall& call, Open open) {
   return attributes;
 }
 
-// The client for a call that works with an open file, if there is one.
-ClientLease ClientFor(const HeldFile& file, jlong clntPtr) {
-  return file.client ? file.client : FindClient(clntPtr);
-}
-
 bool IsRegular(const Inode* inode) {
   return inode && inode->fattr(&KivClntFileAttr::fileType) == FTRegular;
 }
@@ -133,7 +128,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_readRPC, jclass, jlong clntPtr
             jstring pFidStr, Array<jbyteArray> ips, jintArray ports, jstring file,
             ErrorValue errorValue, InodeAttributes iattr, UserInfo userInfo) {
   const HeldFile held = FindFile(filePtr);
-  ClientCall call(jniEnv, "readRPC", ClientFor(held, clntPtr));
+  ClientCall call(jniEnv, "readRPC", held, clntPtr);
   Env& env = call.env;
   PageRanges pages;
   call.Require(pageArray && pages.Read(env, pageArray), "readRPC failed, invalid page");
@@ -172,7 +167,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_readRPC, jclass, jlong clntPtr
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_writeRPC, jclass, jlong clntPtr, jlong filePtr,
             Array<Page> pageArray, jlong flushToPos, jboolean flushToServer, UserInfo userInfo) {
   const HeldFile file = FindFile(filePtr);
-  ClientCall call(jniEnv, "writeRPC", ClientFor(file, clntPtr));
+  ClientCall call(jniEnv, "writeRPC", file, clntPtr);
   Inode* const inode = file.inode.get();
   PageRanges pages;
   call.Require(IsRegular(inode), "JNI writeRPC, Invalid inode");
@@ -193,7 +188,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_writeRPC, jclass, jlong clntPt
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_flushJniBuffers, jclass, jlong clntPtr,
             jlong filePtr, jlong flushToPos) {
   const HeldFile file = FindFile(filePtr);
-  ClientCall call(jniEnv, "flushJniBuffers", ClientFor(file, clntPtr));
+  ClientCall call(jniEnv, "flushJniBuffers", file, clntPtr);
   call.Require(file.inode.get(), "flushJniBuffers failed, Invalid inode");
   return call.Run([&] { return file.inode->FlushBuffers(flushToPos); });
 }
@@ -203,7 +198,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_adviseFile, jclass, jlong clnt
             jint type, jlong offset, jlong count, UserInfo userInfo) {
   if (type != 0) return 0;
   const HeldFile file = FindFile(filePtr);
-  ClientCall call(jniEnv, "advise DONTNEED", ClientFor(file, clntPtr));
+  ClientCall call(jniEnv, "advise DONTNEED", file, clntPtr);
   const Inode* const inode = file.inode.get();
   call.Require(inode && offset >= 0 && count >= 0, "adviseFile failed, invalid inode or range");
   return call.As(userInfo).Run(

@@ -10,7 +10,8 @@ namespace {
 
 using Params = KivClientInitParams;
 
-// Each field has the name of its member. Numbers of any width are ints.
+// Each field has the name of its member. Numbers of any width are ints. A class of another version
+// may lack some, whose defaults then count.
 struct SettingsFields : Handles<SettingsFields, Settings> {
   using Handles::Handles;
   using Reader = std::function<void(Env&, Settings, Params*)>;
@@ -22,6 +23,10 @@ struct SettingsFields : Handles<SettingsFields, Settings> {
     const std::string missing =
         std::string("KivClientInitParams: Unable to get ") + name + " fieldID from Java";
     const Field<std::conditional_t<kIsText, jstring, Number>> field(this, name, missing.c_str());
+    if (!field) {
+      env_->Forgive();
+      return [](Env&, Settings, Params*) {};
+    }
     return [=](Env& env, Settings settings, Params* params) {
       if constexpr (kIsText) {
         params->*member = jni::Chars(env, field.Get(env, settings));

@@ -138,7 +138,7 @@ KIVO_NATIVE(jlong, Java_com_kivo_kvstore_KvStoreClient_OpenClientWithCid, jobjec
             jstring coreSiteXmlPath) {
   if (IsForkedChild()) return 0;
   Env env(jniEnv);
-  (void)InitGT(nullptr, nullptr, 64);  // says itself what went wrong
+  (void)InitGT(nullptr, nullptr, kTraceTextLength);  // says itself what went wrong
   const Chars cluster(env, jcluster), siteFile(env, coreSiteXmlPath);
   KivClientInitParams params;
   InterfaceOptions unused;

@@ -38,6 +38,10 @@ hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uint32_t ui
   KivClient& client = *fs->client;
   int err;
   if (!client.ImpersonationEnabled_) {
+    if (user || uid != kNoUid) {
+      KTRACE(LibHdfsApi, Err,
+             "Impersonation is disabled; all attempts at impersonation will use the process user");
+    }
     err = client.AddCredsForUsername(nullptr, &fs->user);
   } else if (uid == kNoUid) {
     err = client.AddCredsForUsername(user, &fs->user);

@@ -102,6 +102,12 @@ class CidCache {
   bool IsServerAlive(int serverId) const;
   RpcBinding* GetBindingAt(int serverId) const;  // null when there is no such server
 
+  // For the log, which tells of a server that does not answer once, and how often when it answers
+  // again. Count returns how many requests that makes, Answered how many there were.
+  uint32_t CountUnanswered(int serverId);
+  uint32_t Unanswered(int serverId) const;
+  uint32_t Answered(int serverId);
+
   // Lets all requests of the process go to one replica: that at this place in the list of a
   // container's servers. -1, the usual course, leaves the choice to the cache.
   static void SetServerIndex(int index);

@@ -150,6 +150,21 @@ bool CidCache::IsServerAlive(int serverId) const {
   return server && server->usable();
 }
 
+uint32_t CidCache::CountUnanswered(int serverId) {
+  FServer* server = servers_->Get(serverId);
+  return server ? ++server->unanswered : 1;
+}
+
+uint32_t CidCache::Unanswered(int serverId) const {
+  const FServer* server = servers_->Get(serverId);
+  return server ? server->unanswered.load() : 1;
+}
+
+uint32_t CidCache::Answered(int serverId) {
+  FServer* server = servers_->Get(serverId);
+  return server && server->unanswered != 0 ? server->unanswered.exchange(0) : 0;
+}
+
 RpcBinding* CidCache::GetBindingAt(int serverId) const {
   const FServer* server = servers_->Get(serverId);
   if (!server) KTRACE(Cidcache, Err, "GetBindingAt called with idx %d", serverId);

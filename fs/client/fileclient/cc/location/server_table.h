@@ -26,6 +26,7 @@ struct FServer {
   std::atomic<bool> valid = true;
   std::atomic<uint32_t> markedDownAt = 0;  // in seconds; 0: it is up
   std::atomic<uint32_t> rrPortIdx = 0;     // counts requests, to spread them over the bindings
+  std::atomic<uint32_t> unanswered = 0;    // requests since its last answer
 
   bool usable() const { return valid && markedDownAt == 0; }
 };

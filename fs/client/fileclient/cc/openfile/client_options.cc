@@ -194,7 +194,8 @@ void ApplySpecial(const std::string& key, const char* value, Params* params,
 int parseOptions(const char* coreSitePath, KivClientInitParams* params, InterfaceOptions* options) {
   std::string path;
   if (int err = GetCoreSiteXmlPath(coreSitePath, &path)) return err;
-  ReadSiteFile(path, [&](const char* name, const char* value) {
+  // The table of clusters reads the same file, and tells what is wrong with it.
+  (void)ReadSiteFile(path, [&](const char* name, const char* value) {
     if (!value) {
       if (strcasecmp(name, "fs.kivo.high.memory.threshold.percent.to.die") == 0) {
         params->highMemoryThresholdPercentageToDie = 20;
@@ -245,7 +246,8 @@ void SetDBClientOptions(const DBClientOptions& options) {
     params.hardMountOverridden = true;
   }
   if (options.skipCoreSiteXml) g_skipCoreSiteXml = *options.skipCoreSiteXml;
-  if (options.gt) (void)InitGT(options.gt, nullptr, 64);  // never fails for a tracer that is there
+  if (options.gt)
+    (void)InitGT(options.gt, nullptr, kTraceTextLength);  // never fails for a tracer that is there
 }
 
 }  // namespace kivo::fs

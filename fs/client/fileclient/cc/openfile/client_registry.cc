@@ -69,7 +69,7 @@ void SetIfGiven(int threads, auto* setting) {
 }
 
 int InitOnce(const ConnectOptions& options) {
-  (void)InitGT(nullptr, options.logFile, options.maxstrlen);  // says itself what went wrong
+  (void)InitGT(nullptr, options.logFile, kTraceTextLength);  // says itself what went wrong
   KivClientInitParams& params = clientInitParams;
   SetIfGiven(options.numThreadPoolThreads, &params.numThreadPoolThreads);
   SetIfGiven(options.numHighPriThreadPoolThreads, &params.highPriThreadPoolThreads);

@@ -64,7 +64,6 @@ struct ConnectOptions {
   const char* coreSitePath = nullptr;  // another site file than the installation's,
   const char* confFile = nullptr;      // another clusters file
   const char* logFile = nullptr;       // null: standard error
-  uint32_t maxstrlen = 64;             // of a text in a log line
   const char* processName = nullptr;   // for its statistics
 };
 

@@ -16,6 +16,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/files.h"
 #include "fs/common/trace/trace.h"
+#include "fs/rpc/local_addresses.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_call.h"
 
@@ -55,9 +56,19 @@ int ReadHostName(const std::string& home, std::string* name) {
   return ENOENT;
 }
 
+// As they are now: the RPC layer has those of its start.
+std::vector<IpAddr> CurrentAddresses() {
+  ifaddrs* interfaces;
+  if (getifaddrs(&interfaces) != 0) return RpcThr::GetLocalIpAddresses();
+  LocalAddresses addresses;
+  addresses.Load(interfaces, /*populateHostNames=*/false);
+  freeifaddrs(interfaces);
+  return addresses.GetLocalIpAddresses();
+}
+
 int AddLocalAddresses(diva::FileServerRegisterRequest* request) {
   const std::string& host = request->hostname();
-  const std::vector<IpAddr> ips = RpcThr::GetLocalIpAddresses();
+  const std::vector<IpAddr> ips = CurrentAddresses();
   for (const IpAddr& ip : ips) {
     IPAddress* address =
         ip.has_ipv6() ? request->add_serveripv6addrs() : request->add_serveraddresses();

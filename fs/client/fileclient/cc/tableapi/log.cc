@@ -23,7 +23,8 @@ struct FormattedText {
 };
 
 GTraceSingleThread& Tracer() {
-  (void)InitGT(nullptr, nullptr, 64);  // without its log file it writes to standard error
+  (void)InitGT(nullptr, nullptr,
+               kTraceTextLength);  // without its log file it writes to standard error
   GTraceSingleThread& tracer = *GT.load()->GetMyGT();
   tracer.SetMode(GTraceMode::CONTINUOUS);
   return tracer;

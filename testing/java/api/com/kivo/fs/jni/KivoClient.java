@@ -3,6 +3,7 @@ package com.kivo.fs.jni;
 /** The files of a cluster, and its administration. Wire messages travel serialized. */
 public class KivoClient {
   // Clients and users
+  // The versions are those of BuildVersion: without them the log has an error line.
   public native long OpenClient2(String cluster, byte[][] ipaddrs, int[] ports,
       long[] numIpsPerDiva, String auth, boolean dontCache, ClientSettings settings,
       String buildVersion, String patchVersion, boolean bailOutOnLibMismatch,
@@ -38,6 +39,7 @@ public class KivoClient {
       KivoUserInfo userInfo);
 
   // Open files
+  // The bytes read, their complement at the end of the file, or 2147483647 after a failure.
   public static native int readRPC(long clntPtr, long filePtr, Page[] pages,
       long intendReadTillOffset, SecondaryFid sFid, String pFidStr, byte[][] ips, int[] ports,
       String file, ErrorValue errorValue, InodeAttributes iattr, KivoUserInfo userInfo);
