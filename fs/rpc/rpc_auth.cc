@@ -32,6 +32,7 @@ int RpcPeer::TakeTicket(std::shared_ptr<const Ticket> ticket, ServerKeyType type
   if (!ticket) return EINVAL;
   const uint32_t uid = ticket->usercreds().uid();
   if (!IsOfUser(*ticket)) return EACCES;
+  user_ = HolderOf(*ticket);
   allowImpersonation_ = uid == getuid() || ticket->canuserimpersonate() || type == ClusterKey;
   impersonationScoped_ =
       allowImpersonation_ && ticket->impersonateduids_size() + ticket->impersonatedgids_size() > 0;
@@ -41,15 +42,20 @@ int RpcPeer::TakeTicket(std::shared_ptr<const Ticket> ticket, ServerKeyType type
   return 0;
 }
 
+int64_t RpcPeer::HolderOf(const Ticket& ticket) {
+  const int64_t rights = ticket.istenant() | ticket.canuserimpersonate() << 1;
+  return rights << 32 | ticket.usercreds().uid();
+}
+
 bool RpcPeer::IsOfUser(const Ticket& ticket) {
-  if (user_ == kNobody) user_ = ticket.usercreds().uid();
-  return user_ == ticket.usercreds().uid();
+  if (user_ == kNobody) user_ = HolderOf(ticket);
+  return static_cast<uint32_t>(user_) == ticket.usercreds().uid();
 }
 
 // ---- Which connections are the client's
 
 bool RpcPeer::MayJoin(const Ticket* ticket, uint32_t connId) const {
-  return anon_ && ticket && user_ == ticket->usercreds().uid() &&
+  return anon_ && ticket && user_ == HolderOf(*ticket) &&
          std::ranges::find(peerConnIds_, connId) == peerConnIds_.end();
 }
 
@@ -259,10 +265,9 @@ int RpcPeer::AnswerChallenge(const AuthenticationReq& request, AuthenticationRes
     Key key;
     if (int err = Security::GenerateRandomKey(&key)) return err;
     SetSessionKey(key.key());
-    // Of the two processes, the one with the higher id makes the next session keys.
-    sessionKeyServer_ =
-        !request.has_exchangeid() || module_.server().hostId_ >= request.exchangeid();
   }
+  // Of the two processes, the one with the higher id makes the next session keys.
+  sessionKeyServer_ = !request.has_exchangeid() || module_.server().hostId_ >= request.exchangeid();
   reply->set_status(0);
   reply->set_challengeresponse(request.challenge() + 1);
   reply->set_exchangeresponse(!sessionKeyServer_);

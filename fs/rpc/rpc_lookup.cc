@@ -57,7 +57,7 @@ struct RpcBindingInstance::Wanted {
   std::string cluster = {};
   ServerKeyType keyType = ServerKey;
   bool secure = false;
-  int64_t user = RpcPeer::kNobody;  // of a caller's ticket
+  int64_t user = RpcPeer::kNobody;  // HolderOf a caller's ticket
 
   // Whether the binding, found at one of the addresses, stands for this peer.
   bool Fits(const RpcPeer& b) const {
@@ -376,7 +376,7 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
   if ((wanted.flags & 3) == kExternal && server_.extListenPort_) {
     wanted.listenPort = server_.extListenPort_;
   }
-  if (wanted.secure && ticket) wanted.user = ticket->usercreds().uid();
+  if (wanted.secure && ticket) wanted.user = RpcPeer::HolderOf(*ticket);
 
   for (bool again : {false, true}) {
     RpcPeer* peer;

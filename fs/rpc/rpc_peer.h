@@ -159,6 +159,8 @@ class RpcPeer final : public RpcBinding,
   bool HasRoom() const { return connections_.size() < MaxIps; }
   // False for a connection that the session has had: these are recorded bytes.
   [[nodiscard]] bool TakeConnId(uint32_t connId);
+  // Whose sessions a ticket may join: those of the same user, with the same rights.
+  static int64_t HolderOf(const Ticket& ticket);
   // A client's tickets are all of one user, that of the first.
   bool IsOfUser(const Ticket& ticket);
   // The ticket, opened with a key of that type, is the peer's: what it does is done for its user.
@@ -201,7 +203,7 @@ class RpcPeer final : public RpcBinding,
   bool impersonationScoped_ = false;
   bool isTenantUser_ = false;
   static constexpr int64_t kNobody = -1;
-  std::atomic<int64_t> user_ = kNobody;  // whose a client's tickets are
+  std::atomic<int64_t> user_ = kNobody;  // HolderOf a client's last ticket
   std::vector<uint32_t> peerConnIds_;    // of all connections that the session has had
   std::string nextSessionKey_;
   std::string prevSessionKey_;

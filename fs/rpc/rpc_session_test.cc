@@ -89,8 +89,12 @@ class RpcSession : public testing::Test {
     EXPECT_EQ(Security::GetSecurityInstance()->SetKey(ServerKey, key), 0);
   }
 
-  std::unique_ptr<Caller> Connect(uint32_t user, uint32_t connId, const CallerPlace& place = {}) {
+  std::unique_ptr<Caller> Connect(const standin::Holder& user, uint32_t connId,
+                                  const CallerPlace& place = {}) {
     return std::make_unique<Caller>(port_, standin::MakeTicket(serverKey_, user), connId, place);
+  }
+  std::unique_ptr<Caller> Connect(uint32_t user, uint32_t connId, const CallerPlace& place = {}) {
+    return Connect(standin::Holder{.uid = user}, connId, place);
   }
   // A call that shows the session's key, after which the module can call back.
   static bool Introduce(Caller* caller, uint64_t number = 0) {
@@ -274,11 +278,14 @@ TEST_F(RpcSession, OnlyTheClientsOwnConnectionsShareItsCalls) {
   enum Shown { kTicket, kHandshake, kKey };
   enum Names { kOtherPlace, kClientsPlace, kClientsKey };
   uint32_t connId = 0;
-  for (const uint32_t user : {kClient, kOther}) {
+  const standin::Holder users[] = {
+      {.uid = kClient}, {.uid = kOther}, {.uid = kClient, .mayActForOthers = true}};
+  for (const standin::Holder& user : users) {
+    const bool isClients = &user == users;
     for (const Shown shown : {kTicket, kHandshake, kKey}) {
       for (const Names names : {kOtherPlace, kClientsPlace, kClientsKey}) {
         SCOPED_TRACE(testing::Message()
-                     << "user " << user << " shows " << shown << " names " << names);
+                     << "user " << &user - users << " shows " << shown << " names " << names);
         const auto client = LogIn(kClient, ++connId);
         client->Serve();
         CallerPlace place;
@@ -287,18 +294,18 @@ TEST_F(RpcSession, OnlyTheClientsOwnConnectionsShareItsCalls) {
         if (names == kClientsKey) sender->Join(client->key());
         const bool knowsKey = names == kClientsKey && shown == kKey;
         if (!knowsKey) EXPECT_EQ(sender->Authenticate(shown != kTicket), shown == kTicket ? -3 : 0);
-        const bool served = shown == kKey && (user == kClient || !knowsKey);
+        const bool served = shown == kKey && (isClients || !knowsKey);
         if (shown == kKey) EXPECT_EQ(Introduce(sender.get(), 1), served);
         if (served) sender->Serve();
         AnswerALostCall(*client, ++connId);
 
         for (int i = 0; i < 10; i++) EXPECT_EQ(CallBack(kClient), 0);
-        const bool shares = served && user == kClient && names != kOtherPlace;
+        const bool shares = served && isClients && names != kOtherPlace;
         EXPECT_EQ(sender->served() > 0, shares);
         EXPECT_EQ(client->served() + sender->served(), 10);
         EXPECT_EQ(client->replies() + (shares ? sender->replies() : 0), 1);
         if (!served) EXPECT_FALSE(HasSeenTheSecret(sender->socket().fd()));
-        if (served) EXPECT_EQ(CallBack(user, 1), 0);  // each has the calls that are its own
+        if (served) EXPECT_EQ(CallBack(user.uid, 1), 0);  // each has the calls that are its own
       }
     }
   }
