@@ -14,6 +14,16 @@ namespace kivo::fs {
 // Set on threads that serve others and must not fall asleep: they would keep those from going on.
 inline thread_local bool t_mustNotWait = false;
 
+// A thread that serves a queue, until the end of the scope. Only debug builds look.
+struct MustNotWait {
+#ifndef NDEBUG
+  MustNotWait() { t_mustNotWait = true; }
+  MustNotWait(const MustNotWait&) = delete;
+  ~MustNotWait() { t_mustNotWait = before; }
+  const bool before = t_mustNotWait;
+#endif
+};
+
 // Stands before whatever puts a thread to sleep until another has done something.
 inline void MayWaitHere() { assert(!t_mustNotWait); }
 

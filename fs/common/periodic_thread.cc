@@ -1,5 +1,6 @@
 #include "fs/common/periodic_thread.h"
 
+#include "fs/common/futex.h"
 #include "fs/common/thread.h"
 
 namespace kivo::fs {
@@ -35,6 +36,7 @@ void PeriodicThread::Stop() {
     stopped_ = true;
   }
   changed_.notify_one();
+  MayWaitHere();
   thread_.join();
 }
 

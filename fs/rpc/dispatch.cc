@@ -6,6 +6,7 @@
 #include <climits>
 #include <queue>
 
+#include "fs/common/futex.h"
 #include "fs/rpc/thread_id_db.h"
 
 namespace kivo::fs {
@@ -119,6 +120,7 @@ class DispatchThreaded {
   bool RunPass(int* left) {
     TakeInbox();
     TakeDueTimers();
+    [[maybe_unused]] const MustNotWait serving;
     for (; *left > 0 && ready_.head; --*left) {
       GlobalDispatchWA* wa = ready_.Pop();
       uint32_t ran = ran_.load(std::memory_order_relaxed);

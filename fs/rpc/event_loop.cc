@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 
+#include "fs/common/futex.h"
 #include "fs/rpc/dispatch.h"
 #include "fs/rpc/rpc_trace.h"
 
@@ -43,6 +44,7 @@ bool EventLoop::RunInPlace(int instance, uint32_t queue, bool (*step)(void*), vo
 }
 
 void EventLoop::Run() {
+  [[maybe_unused]] const MustNotWait serving;
   for (std::unique_lock lock(awake_);;) {
     const int wait = GlobalDispatch::Dispatch(true) ? 0 : GlobalDispatch::TimeTillFirstEvent();
     lock.unlock();

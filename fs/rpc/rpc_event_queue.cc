@@ -1,5 +1,6 @@
 #include "fs/rpc/rpc_event_queue.h"
 
+#include "fs/common/futex.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/rpc_call.h"
 
@@ -50,6 +51,7 @@ int RpcEventQueue::GetEvents(int minEvents, std::span<RpcEvent*> rpcEvents) {
   int wanted = std::min<int>(minEvents, rpcEvents.size());
   while (count < wanted) {
     std::unique_lock lock(mtx_);
+    MayWaitHere();
     cond_.wait(lock, [this] { return !complete_.empty() || !ready_.empty(); });
     if (RpcEvent* done = complete_.pop_front()) {
       rpcEvents[count++] = done;

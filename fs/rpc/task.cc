@@ -1,11 +1,10 @@
 #include "fs/rpc/task.h"
 
-#include <pthread.h>
-
 #include <new>
 
 #include "fs/common/futex.h"
 #include "fs/common/memory/sanitizer.h"
+#include "fs/common/thread.h"
 
 namespace kivo::fs {
 
@@ -61,15 +60,12 @@ bool Driver::Run() {
 #pragma GCC diagnostic pop
 
 int Driver::Wait(Task<int> task) {
-  // A thread that its host cancels ends after this: coroutines can't be unwound.
-  int cancelState;
-  pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelState);
+  const NotCancelled untilTheEnd;  // coroutines can't be unwound
   home_ = 0;
   SetRoot(std::move(task));
   while (!Run()) {
     while (!woken_.exchange(0, std::memory_order_acquire)) Futex(&woken_, FUTEX_WAIT, 0);
   }
-  pthread_setcancelstate(cancelState, nullptr);
   return root_.await_resume();
 }
 

@@ -10,7 +10,9 @@
  * callback returns. Any callback may come inside the call, and may call the library. Each function
  * is marked with the thread on which it comes otherwise:
  *
- *   [E]  one of fsAsyncInit's threads, which may block
+ *   [E]  one of fsAsyncInit's threads, which may block: others take the place of those that do.
+ *        But with fsAsyncInit(1), where callbacks keep their order, none may wait for a call that
+ *        is itself marked [E]
  *   [Q]  a queue of the library, which must not block or call what waits
  *   [C]  always inside the call
  */

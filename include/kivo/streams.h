@@ -128,7 +128,7 @@ int32_t streams_get_end_offsets(streams_client_t client, const streams_topic_par
 /* ---- Producing */
 
 int32_t streams_producer_create(streams_config_t config, streams_producer_t* producer);
-/* Flushes first. */
+/* Flushes first. With nothing unanswered it returns within a second, whichever server is silent. */
 int32_t streams_producer_destroy(streams_producer_t producer);
 
 /* No key, or no value, is a null pointer with size 0. The time counts milliseconds. */

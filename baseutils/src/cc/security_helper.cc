@@ -9,6 +9,7 @@
 #include "fs/common/cluster/clusterconf.h"
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/errors.h"
+#include "fs/common/futex.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/security_log.h"
 #include "fs/proto/security.pb.h"
@@ -36,6 +37,7 @@ class Waiter {
 
   int Wait() {
     std::unique_lock lock(mutex_);
+    MayWaitHere();
     done_.wait(lock, [this] { return result_.has_value(); });
     return *result_;
   }

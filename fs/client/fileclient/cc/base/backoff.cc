@@ -10,6 +10,7 @@
 #include <random>
 
 #include "fs/client/fileclient/cc/base/stop_wait.h"
+#include "fs/common/futex.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/dispatch.h"
 
@@ -32,6 +33,7 @@ class RealClock final : public Clock {
   uint64_t NowMillis() override { return SinceTheEpoch(CLOCK_MONOTONIC); }
 
   void Sleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) override {
+    MayWaitHere();
     std::unique_lock lock(mutex_);
     wake_.wait_for(lock, time, [stop] { return (stop && *stop) || StopsWith::IsSet(); });
   }

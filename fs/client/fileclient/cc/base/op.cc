@@ -123,7 +123,7 @@ Task<int> GoAside(Op& op) {
   if (!op.readsAhead()) co_return 0;
   // It does not queue behind other work, which may be waiting for it.
   co_return co_await op.Park([&op] {
-    if (!ReadAheadAtOnce([&op] { Driver::Resume(&op, 0); })) Driver::Wake(&op, 0);
+    if (!ReadAheadAtOnce({&Driver::Resume, static_cast<Driver*>(&op)})) Driver::Wake(&op, 0);
   });
 }
 
@@ -177,10 +177,9 @@ Task<int> RunBlocking(Op& op, std::function<int()> step, bool othersWait, Here h
   };
   if (op.waits()) co_return run();
   auto runAndWake = [&] { Driver::Wake(&op, run()); };
-  AsyncTask task;
-  task.func = [](void* arg, int) { (*static_cast<decltype(runAndWake)*>(arg))(); };
-  task.arg = &runAndWake;
-  co_return co_await op.Park([&] { RunStep(&task, othersWait); }, here);
+  const AsyncTask task{[](void* arg, int) { (*static_cast<decltype(runAndWake)*>(arg))(); },
+                       &runAndWake};
+  co_return co_await op.Park([&] { RunStep(task, othersWait); }, here);
 }
 
 namespace {

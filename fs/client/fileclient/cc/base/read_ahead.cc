@@ -1,52 +1,40 @@
 #include "fs/client/fileclient/cc/base/read_ahead.h"
 
+#include <algorithm>
+#include <memory>
+
 #include "fs/client/fileclient/cc/base/client_init_params.h"
-#include "fs/common/blocking_queue.h"
-#include "fs/common/thread.h"
+#include "fs/client/fileclient/cc/base/crew.h"
 
 namespace kivo::fs {
 namespace {
 
-// What is to be done, the oldest first. Never destroyed: its threads end with the process.
-class RAList {
- public:
-  static RAList& Get() {
-    static auto* list = new RAList;
-    return *list;
-  }
-
-  bool enq(std::function<void()> work) {
-    if (numThreads_ == 0) return false;
-    work_.Enqueue(std::move(work));
-    return true;
-  }
-
-  bool HandOver(std::function<void()> work) { return work_.HandOver(std::move(work)); }
-  int numThreads() const { return numThreads_; }
-
- private:
-  RAList() {
+struct ReadAheadThreads final : Crew {
+  ReadAheadThreads() : Crew("ReadAhead") {
     const int asked = ClientSettings().maxRAThreads;
-    const int wanted = asked == 0 ? 16 : std::min(asked, 64);
-    while (numThreads_ < wanted) {
-      const std::string name = "ReadAhead" + std::to_string(numThreads_);
-      if (StartThread(name.c_str(), [this] { Run(); }) != 0) break;
-      ++numThreads_;
-    }
+    if (asked >= 0) (void)Start(asked == 0 ? 16 : std::min(asked, 64));
   }
-
-  void Run() {
-    while (true) work_.Dequeue()();
-  }
-
-  BlockingQueue<std::function<void()>> work_;
-  int numThreads_ = 0;  // constant after the constructor
 };
+
+// Never destroyed: its threads end with the process.
+ReadAheadThreads& Threads() {
+  static auto* threads = new ReadAheadThreads;
+  return *threads;
+}
 
 }  // namespace
 
-bool ReadAhead(std::function<void()> work) { return RAList::Get().enq(std::move(work)); }
-bool ReadAheadAtOnce(std::function<void()> work) { return RAList::Get().HandOver(std::move(work)); }
-bool HasReadAheadThreads() { return RAList::Get().numThreads() > 0; }
+bool ReadAhead(std::function<void()> work) {
+  if (!HasReadAheadThreads()) return false;
+  const auto run = [](void* arg, int) {
+    const std::unique_ptr<std::function<void()>> work(static_cast<std::function<void()>*>(arg));
+    (*work)();
+  };
+  Threads().Add({run, new std::function(std::move(work))});
+  return true;
+}
+
+bool ReadAheadAtOnce(const AsyncTask& task) { return Threads().HandOver(task); }
+bool HasReadAheadThreads() { return Threads().size() > 0; }
 
 }  // namespace kivo::fs

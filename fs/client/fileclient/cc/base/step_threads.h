@@ -9,8 +9,7 @@ namespace kivo::fs {
 constexpr int kStepThreads = 10;  // for steps that nobody waits for
 
 // Runs the task soon. One that others may wait for waits for no other kind of thread.
-void RunStep(AsyncTask* task, bool othersWait);
-bool IsOnStepThread();
+void RunStep(const AsyncTask& task, bool othersWait);
 // Whether the calling thread runs what others may wait for.
 bool IsOnLookUpThread();
 

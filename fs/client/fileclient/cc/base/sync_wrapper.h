@@ -14,7 +14,8 @@ struct SyncWrapper {
   // For a task that gives an error code.
   [[nodiscard]] static int Run(Op& op, const Fid& file, Task<int> task,
                                bool onQueue = g_useAsyncDataProcs) {
-    if (!onQueue || task.await_ready()) return op.Wait(std::move(task));
+    // The queue may have to wait for what a pool's thread does, and the thread then for the queue.
+    if (!onQueue || task.await_ready() || Crew::IsOnAny()) return op.Wait(std::move(task));
     return op.StartAndWait(QueueOf(file), std::move(task));
   }
   // For one that gives a number of bytes, or a negative error.

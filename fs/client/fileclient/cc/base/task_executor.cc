@@ -3,32 +3,26 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
-#include <string>
 
-#include "fs/common/blocking_queue.h"
-#include "fs/common/errors.h"
-#include "fs/common/thread.h"
-#include "fs/common/trace/trace.h"
+#include "fs/client/fileclient/cc/base/crew.h"
 
 namespace kivo::fs {
 namespace {
 
-thread_local bool t_isOnExecutor = false;
+class Executor final : public AsyncTaskExecutor, public Crew {
+ public:
+  Executor() : Crew("ExecThr") {}
 
-struct Executor : AsyncTaskExecutor {
-  std::atomic<int> numPoolThreads = 0;
-  BlockingQueue<AsyncTask*> tasks;
+  void Submit(const AsyncTask& task) {
+    ++queued;
+    Add(task);
+  }
+
   std::atomic<uint64_t> queued = 0;
   std::atomic<uint64_t> serviced = 0;
 
-  void Work() {
-    t_isOnExecutor = true;
-    while (true) {
-      const AsyncTask task = *tasks.Dequeue();
-      ++serviced;
-      task.func(task.arg, task.err);
-    }
-  }
+ private:
+  void Taken(ptrdiff_t tasks) override { serviced += tasks; }
 };
 
 std::atomic<Executor*> g_executor = nullptr;
@@ -42,22 +36,15 @@ int AsyncTaskExecutor::Init(int numPoolThreads) {
   if (GetPoolSize() != 0) return 0;
   static auto* const executor = new Executor;
   g_executor = executor;
-  for (int i = 0; i < std::clamp(numPoolThreads, 1, 32); ++i) {
-    const std::string name = "ExecThr" + std::to_string(i);
-    if (int err = StartThread(name.c_str(), [] { executor->Work(); })) {
-      KTRACE(Client, Err, "Error Initializing Thread Pool: %s(%d)", STRERROR(err), err);
-      return i != 0 ? 0 : err;
-    }
-    ++executor->numPoolThreads;
-  }
-  return 0;
+  // A host that wants one thread is promised that no task begins before the last has ended.
+  const int threads = std::clamp(numPoolThreads, 1, 32);
+  return executor->Start(threads, /*getsHelp=*/threads > 1);
 }
 
 int AsyncTaskExecutor::SubmitTask(AsyncTask* task) {
   Executor* executor = g_executor;
   if (!executor) return -1;
-  ++executor->queued;
-  executor->tasks.Enqueue(task);
+  executor->Submit(*task);
   return 0;
 }
 
@@ -72,10 +59,13 @@ AsyncTaskExecutor* AsyncTaskExecutor::TaskExecInstance() {
   return Init(DefaultPoolSize()) == 0 ? g_executor.load() : nullptr;
 }
 
-bool AsyncTaskExecutor::IsOnExecutor() { return t_isOnExecutor; }
+bool AsyncTaskExecutor::IsOnExecutor() {
+  const Executor* executor = g_executor;
+  return executor && executor->IsMine();
+}
 
 int AsyncTaskExecutor::GetPoolSize() {
-  return g_executor ? g_executor.load()->numPoolThreads.load() : 0;
+  return g_executor ? static_cast<int>(g_executor.load()->size()) : 0;
 }
 
 uint64_t AsyncTaskExecutor::GetQueuedCount() {

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/base/client_stats.h"
 #include "fs/common/errors.h"
+#include "fs/common/futex.h"
 #include "fs/common/thread.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/dispatch.h"
@@ -21,7 +22,6 @@ std::atomic<KivoThreadPool*> g_pool = nullptr;
 std::atomic<KivoThreadPool*> g_highPriPool = nullptr;
 std::atomic<uint32_t> g_numDBAsyncWorkThreads = 0;
 thread_local bool t_servesClientQueue = false;
-thread_local bool t_runsLastOfBatch = false;
 
 ClientStats& Statistics() { return clientStats.load(std::memory_order_acquire)->client; }
 
@@ -106,80 +106,57 @@ bool KivoThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFu
 
 void KivoThreadPool::EnqueuePastLimit(ClientAsyncHandle* handle) {
   KivoThreadPool& pool = *g_pool;
-  pool.Add(std::unique_lock(pool.poolMtx_), handle);
+  pool.Add(std::unique_lock(pool.mutex()), handle);
 }
 
 void KivoThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {
   g_highPriPool.load()->enqueueHandle(handle, false);
 }
 
-void KivoThreadPool::EnqueueHighPriFromJob(ClientAsyncHandle* handle) {
-  if (!t_runsLastOfBatch) return EnqueueHighPriHandle(handle);
-  KivoThreadPool& pool = *g_highPriPool;
-  std::lock_guard lock(pool.poolMtx_);
-  pool.asyncHandles_.push_back(handle);
-  (Statistics().*pool.size_)++;
+static AsyncTask JobOf(ClientAsyncHandle* handle) {
+  return {[](void* handle, int) { static_cast<ClientAsyncHandle*>(handle)->doWork(); }, handle};
 }
 
-int KivoThreadPool::StartWorkers(int threads) {
-  std::lock_guard lock(poolMtx_);
-  for (int i = 0; i < std::max(threads, 1); ++i) {
-    if (int err = StartThread(("DBClntPool" + std::to_string(i)).c_str(), [this] { Work(); })) {
-      KTRACE(Client, Err, "Error creating new worker thread[%d]", i);
-      return numWorkers_ != 0 ? 0 : err;
-    }
-    ++numWorkers_;
-  }
-  return 0;
+void KivoThreadPool::EnqueueHighPriFromJob(ClientAsyncHandle* handle) {
+  KivoThreadPool& pool = *g_highPriPool;
+  (Statistics().*pool.size_)++;
+  pool.AddFromJob(JobOf(handle));
 }
+
+// Jobs may block, so a thread takes no more than a fair share of them.
+KivoThreadPool::KivoThreadPool(uint32_t maxQueueSize, StatCounter ClientStats::* size)
+    : Crew("DBClntPool", std::max(ClientSettings().maxThreadPoolBatchSize, 1)),
+      maxQueueSize_(maxQueueSize),
+      size_(size) {}
+
+int KivoThreadPool::StartWorkers(int threads) { return Start(std::max(threads, 1)); }
 
 bool KivoThreadPool::WaitForRoom(std::unique_lock<std::mutex>& lock, bool failIfQueueFull) {
-  const auto hasRoom = [this] {
-    return maxQueueSize_ == 0 || asyncHandles_.size() < maxQueueSize_;
-  };
-  if (failIfQueueFull) return hasRoom();
+  if (maxQueueSize_ == 0) return true;
+  const auto hasRoom = [this] { return queued() < maxQueueSize_; };
+  if (failIfQueueFull || IsMine()) return !failIfQueueFull || hasRoom();
+  MayWaitHere();
   handleServiced_.wait(lock, hasRoom);
   return true;
 }
 
 bool KivoThreadPool::enqueueOrWait(bool failIfQueueFull) {
-  std::unique_lock lock(poolMtx_);
+  std::unique_lock lock(mutex());
   return WaitForRoom(lock, failIfQueueFull);
 }
 
 bool KivoThreadPool::enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull) {
-  std::unique_lock lock(poolMtx_);
+  std::unique_lock lock(mutex());
   if (!WaitForRoom(lock, failIfQueueFull)) return false;
   Add(std::move(lock), handle);
   return true;
 }
 
 void KivoThreadPool::Add(std::unique_lock<std::mutex> lock, ClientAsyncHandle* handle) {
-  asyncHandles_.push_back(handle);
   (Statistics().*size_)++;
-  idle_.WakeOneUnlessComing(std::move(lock));
+  Crew::Add(std::move(lock), JobOf(handle), /*isOneOfMany=*/true);
 }
 
-// Takes jobs in batches, and tells of them when they have run: a full queue makes producers wait
-// for work done, not for work taken. Jobs may block, so a batch is no more than a fair share.
-void KivoThreadPool::Work() {
-  std::vector<ClientAsyncHandle*> batch;
-  const size_t most = std::max(ClientSettings().maxThreadPoolBatchSize, 1);
-  for (;;) {
-    std::unique_lock lock(poolMtx_);
-    while (asyncHandles_.empty()) idle_.Wait(lock);
-    const size_t share = (asyncHandles_.size() + numWorkers_ - 1) / numWorkers_;
-    const auto end = asyncHandles_.begin() + std::min(most, share);
-    batch.assign(asyncHandles_.begin(), end);
-    asyncHandles_.erase(asyncHandles_.begin(), end);
-    (Statistics().*size_) -= batch.size();
-    asyncHandles_.empty() ? lock.unlock() : idle_.WakeOneUnlessComing(std::move(lock));
-    for (ClientAsyncHandle* handle : batch) {
-      t_runsLastOfBatch = handle == batch.back();
-      handle->doWork();
-    }
-    handleServiced_.notify_all();
-  }
-}
+void KivoThreadPool::Taken(ptrdiff_t jobs) { (Statistics().*size_) -= jobs; }
 
 }  // namespace kivo::fs

@@ -3,10 +3,9 @@
 
 #include <condition_variable>
 #include <cstdint>
-#include <deque>
 #include <mutex>
 
-#include "fs/common/idle_threads.h"
+#include "fs/client/fileclient/cc/base/crew.h"
 #include "fs/common/trace/stats.h"
 
 namespace kivo::fs {
@@ -31,7 +30,7 @@ enum ClientCpuQid : uint32_t {
 // There are two pools in a process: the normal one, whose queue is bounded, and one for jobs that
 // must not wait behind others. Jobs run side by side and in any order. Both last as long as the
 // process.
-class KivoThreadPool {
+class KivoThreadPool final : private Crew {
  public:
   // Starts both, and threads for all queues above, as the settings ask for them. Once. Where the
   // host may have no more threads, fewer do; without any it fails, and the next call tries again.
@@ -43,7 +42,8 @@ class KivoThreadPool {
   // Whether the calling thread is one of them.
   static bool IsOnClientQueue();
 
-  // Waits while the queue is full, or then returns false. Only after Init.
+  // Waits while the queue is full, or then returns false; but a job of the pool itself never waits.
+  // Only after Init.
   static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
   // For what was admitted before, and for ends: whoever brings these must not wait.
   static void EnqueuePastLimit(ClientAsyncHandle* handle);
@@ -59,24 +59,20 @@ class KivoThreadPool {
 
   // Makes a pool whose queue holds `maxQueueSize` jobs, any number when that is 0. `size` counts
   // them in the client's statistics.
-  KivoThreadPool(uint32_t maxQueueSize, StatCounter ClientStats::* size)
-      : maxQueueSize_(maxQueueSize), size_(size) {}
+  KivoThreadPool(uint32_t maxQueueSize, StatCounter ClientStats::* size);
   [[nodiscard]] int StartWorkers(int threads);  // or as many as there can be
   bool enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
 
  private:
   bool WaitForRoom(std::unique_lock<std::mutex>& lock, bool failIfQueueFull);
   void Add(std::unique_lock<std::mutex> lock, ClientAsyncHandle* handle);
-  void Work();
+  void Taken(ptrdiff_t jobs) override;
+  // A full queue makes producers wait for work done, not for work taken.
+  void Ran() override { handleServiced_.notify_all(); }
 
   const uint32_t maxQueueSize_;
   StatCounter ClientStats::* const size_;
-
-  std::mutex poolMtx_;  // guards what follows
-  IdleThreads idle_;
-  std::condition_variable handleServiced_;
-  std::deque<ClientAsyncHandle*> asyncHandles_;
-  size_t numWorkers_ = 0;
+  std::condition_variable handleServiced_;  // with the crew's mutex
 };
 
 }  // namespace kivo::fs

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/table/schema.h"
 #include "fs/common/errors.h"
+#include "fs/common/futex.h"
 #include "fs/common/thread.h"
 #include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace.h"
@@ -160,6 +161,7 @@ int BulkLoader::StartSpill(StringRef key, std::unique_ptr<BulkLoadSpill>* spill)
 void BulkLoader::AppendToFlushPendingList(std::unique_ptr<BulkLoadSpill> s) {
   const uint64_t bytes = s->MemoryUsage();
   std::unique_lock lock(lock_);
+  MayWaitHere();
   flushPendingListFullCV_.wait(
       lock, [&] { return failed_ || flushPendingList_.size() < MaxFlushPendingListSize_; });
   if (failed_) {

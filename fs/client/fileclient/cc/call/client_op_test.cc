@@ -27,16 +27,16 @@ class ClientOpTest : public testing::Test {
   int Run(bool isUpdate) {
     wa.numTries = 0;
     tries.clear();
-    done = false;
     to = {.progId = FileServerProgramId,
           .procId = static_cast<uint16_t>(isUpdate ? SetattrProc : GetattrProc),
           .fid = kRoot,
           .isUpdate = isUpdate};
-    Send();
-    while (!done) {
-      GlobalDispatch::Dispatch(false);
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+    do {
+      Send();
+      for (isJudged = false; !isJudged; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+        GlobalDispatch::Dispatch(false);
+      }
+    } while (TriesAgain(tries.back(), wa.numTries, client->isHardMount()));
     return tries.back();
   }
 
@@ -59,11 +59,7 @@ class ClientOpTest : public testing::Test {
   static void Judged(void* arg, int err) {
     auto* test = static_cast<ClientOpTest*>(arg);
     test->tries.push_back(err);
-    if (TriesAgain(err, test->wa.numTries, test->client->isHardMount())) {
-      test->Send();
-    } else {
-      test->done = true;
-    }
+    test->isJudged = true;
   }
 
   const Fid kRoot{2049, 16, 2};
@@ -79,7 +75,7 @@ class ClientOpTest : public testing::Test {
   SetattrResponse setattrDone;
   ClientOpWA wa;
   std::vector<int> tries;  // how each was judged
-  bool done;
+  bool isJudged;
 };
 
 using Tries = std::vector<int>;

@@ -1,5 +1,6 @@
 // What each client looks after in the background.
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
@@ -23,6 +24,7 @@ void KivClient::StartMonitorThread() {
 
 // One cycle.
 void KivClient::ClientMonitorThread() {
+  const StopsWith ends(&closeInProgress);
   direntCache_->ScanStaleEntries();
   for (int left = retryRdmaRequestTimer;
        left > 0 && !retryRdmaRequestTimer.compare_exchange_weak(left, left - 1);) {

@@ -7,7 +7,7 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
-#include "fs/client/fileclient/cc/base/step_threads.h"
+#include "fs/client/fileclient/cc/base/crew.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/call/user_names.h"
@@ -47,8 +47,7 @@ void AppendToList(const std::shared_ptr<KivClient>& client) {
 
 // A client waits for its operations, so it cannot end on a thread that they need.
 void Destroy(KivClient* client) {
-  if (GlobalDispatch::GetMyQid() == 0 && !AsyncTaskExecutor::IsOnExecutor() && !IsOnStepThread() &&
-      !WriteQueue::IsOnFlusher()) {
+  if (GlobalDispatch::GetMyQid() == 0 && !Crew::IsOnAny()) {
     delete client;
   } else if (int err = StartThread("ClientClose", [client] { delete client; })) {
     KTRACE(Client, Err, "Failed to close a client, error %s(%d)", STRERROR(err), err);
@@ -89,7 +88,8 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
     (void)UpdateCredentials();  // without a ticket no request succeeds, and each says why
   } else {
     PerformImpersonationCheck_ = true;
-    CheckImpersonation(apiCommonGetUserName(getuid()));
+    const bool needsName = getenv("KIVO_IMPERSONATION_ENABLED");  // which may take a DIVA
+    CheckImpersonation(needsName ? apiCommonGetUserName(getuid()) : "");
   }
 }
 

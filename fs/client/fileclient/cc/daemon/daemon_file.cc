@@ -2,6 +2,7 @@
 
 #include <climits>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/read_ahead.h"
 #include "fs/client/fileclient/cc/libhdfs/hdfs_open.h"
 #include "fs/common/cluster/clustertable.h"
@@ -223,11 +224,12 @@ void DaemonFile::doReadAhead(uint64_t position, uint64_t length) {
   if (locks_.falock) {
     Op* op = new Op(*client_, &opener_);
     op->Start(QueueOf(primaryFid_), LockAndFetch(*op, std::move(use), position, length),
-              &Op::Delete, op, {.postFirst = true});
+              &Op::Delete, op, {.postFirst = true, .stop = pageCache_->stop()});
     return;
   }
   const auto held = std::make_shared<Use>(std::move(use));
   ReadAhead([=, this] {
+    const StopsWith ends(pageCache_->stop());
     Op op(*client_, &opener_);
     (void)op.Wait(LockAndFetch(op, std::move(*held), position, length));
   });
@@ -245,10 +247,12 @@ Task<int> DaemonFile::LockAndFetch(Op& op, [[maybe_unused]] Use use, uint64_t po
     };
     if (int err = co_await op.Park(ask)) co_return err;
   } else {
+    const StopsWith never(nullptr);  // what the daemon does there is its own
     locks_.FuseLockCb(locks_.fuseCbArg);
   }
   PageCache::RunPtr run;
   (void)co_await pageCache_->Pin(op, position, length, length, &run);
+  const StopsWith never(nullptr);
   const FuseLockCbFunc unlock = locks_.falock ? locks_.faunlock : locks_.FuseUnlockCb;
   if (unlock) unlock(locks_.fuseCbArg);
   co_return 0;

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"
@@ -398,6 +399,21 @@ TEST_F(SecureFilesTest, DataIsSealedOnTheWireWhereAFileWantsIt) {
   }
   EXPECT_TRUE(cluster.Contents("/file") == bytes);
   EXPECT_TRUE(Read(*file, 0, bytes.size()) == bytes);
+}
+
+// As callbacks of a producer may, which write such files.
+TEST_F(SecureFilesTest, DataIsSealedThoughAllFlushersWaitForIt) {
+  const auto file = Open(OUTPUT_STREAM);
+  file->inode().encryptOnWire_ = true;
+  std::vector<AsyncReqBuffer> writers;
+  for (int i = 0; i < 200; ++i) {
+    writers.push_back(g_WriteQueue.ScheduleAsyncRequest([&, i] {
+      EXPECT_EQ(Write(*file, i, "x"), 1);
+      EXPECT_EQ(file->flushBuffers(), 0);
+    }));
+  }
+  for (const AsyncReqBuffer& writer : writers) writer.WaitOnCompletion();
+  EXPECT_EQ(cluster.Contents("/file"), std::string(200, 'x'));
 }
 
 }  // namespace

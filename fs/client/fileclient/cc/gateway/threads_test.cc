@@ -29,7 +29,7 @@ struct Calls {
 };
 
 class GatewayThreads : public testing::Test {
- protected:
+ public:
   // A directory with a file "f", both in that container.
   standin::Fid Make(const char* name, uint32_t cid) {
     const std::lock_guard lock(cluster.mutex);
@@ -63,6 +63,15 @@ class GatewayThreads : public testing::Test {
 
 constexpr uint32_t kOnServer0 = 3001, kOnServer1 = 3000;
 
+TEST_F(GatewayThreads, NoneIsNeededToRefuseAFileOfNoKind) {
+  int err = 0;
+  GniFid fid;
+  calls_.createDanglingFid(
+      fs, kOnServer0, nullptr, FTRegular, FSTMax, FCT_LZ4, 0, 0, &fid, nullptr,
+      [](void* told, int err) { *static_cast<int*>(told) = err; }, &err);
+  EXPECT_EQ(err, EINVAL);
+}
+
 // The look-up of a container re-reads the clusters file then, and all opens wait for it.
 TEST_F(GatewayThreads, ABurstAfterAnIdleWhileGetsThrough) {
   Make("d", kOnServer0);
@@ -77,6 +86,53 @@ TEST_F(GatewayThreads, ABurstAfterAnIdleWhileGetsThrough) {
     for (int i = 0; i < 16; ++i) Open("/other/f", &calls);
     ASSERT_TRUE(Eventually([&] { return calls.back == 17; })) << calls.back << " of " << burst;
   }
+}
+
+// Also when a callback waits for a further call.
+TEST_F(GatewayThreads, ASilentServerHoldsUpOnlyItsOwnCalls) {
+  Make("silent", kOnServer1);
+  Make("d", kOnServer0);
+  ASSERT_EQ(calls_.fsAsyncInit(8), 0);
+  Calls warm;
+  Open("/silent/f", &warm);
+  Open("/d/f", &warm);
+  ASSERT_TRUE(Eventually([&] { return warm.back == 2; }));
+
+  standin::ScriptedPeer& server = cluster.server(1);
+  server.Inject(standin::Procedures::kAny, standin::Procedures::kAny,
+                standin::Fault::Deliver({.silent = true}), standin::Procedures::kAlways);
+  Calls late, calls;
+  for (int i = 0; i < 24; ++i) Open("/silent/f", &late);
+  const auto start = std::chrono::steady_clock::now();
+  Open("/d/f", &calls);
+  EXPECT_TRUE(Eventually([&] { return calls.back == 1; }));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);  // 2 to 3 s on an idle machine
+  EXPECT_EQ(late.back, 0);
+
+  // As many callbacks at once as there are threads, each of which opens a file.
+  struct Walk {
+    static void Done(void* arg, int err) {
+      auto* walk = static_cast<Walk*>(arg);
+      EXPECT_EQ(err, 0);
+      Calls inner;
+      walk->test->Open("/d/f", &inner);
+      EXPECT_TRUE(Eventually([&] { return inner.back == 1; }));
+      Calls::Done(walk->calls, err);
+    }
+    GatewayThreads* test;
+    Calls* calls;
+    GniPathWalkResultWA result = {};
+  };
+  std::vector<Walk> walks(40, Walk{this, &calls});
+  for (Walk& walk : walks) {
+    calls_.pathWalk(fs, "/d", 1, 0, 0, 0, &walk.result, nullptr, &Walk::Done, &walk);
+  }
+  EXPECT_TRUE(Eventually([&] { return calls.back == 41; })) << calls.back;
+
+  server.Heal();
+  server.StopAndWait();
+  server.Start();
+  EXPECT_TRUE(Eventually([&] { return late.back == 24; }));
 }
 
 }  // namespace

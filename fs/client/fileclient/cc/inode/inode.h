@@ -225,10 +225,10 @@ class Inode : public TableInode {
     uint64_t endPos;  // inclusive
   };
 
-  // The first two are awaited with the lock held, and give it up while they wait.
+  // Awaited with the lock held, and gives it up while it waits.
   Task<int> FlushWriteBuf(Op& op, Lock& lock, std::unique_ptr<KivClntWriteBuffer>* from,
                           bool doInline);
-  Task<int> FlushOutstandingWbuf(Op& op, Lock& lock, bool doInline = false);
+  bool HasTooManyBuffers() const;
   static Task<int> FlushIdleBuffer(Op& op, InodeRef inode, uint64_t idleId);
   bool IsOnItsWay(const Outstanding& range) const;
   Task<int> CheckOverlapAndFlush(Op& op, uint64_t startPos, uint64_t endPos, bool wait);

@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/common/futex.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/security.pb.h"
 
@@ -347,6 +348,7 @@ void InodeTab::BufferDone() {
 
 void InodeTab::WaitForBuffers() {
   std::unique_lock lock(buffersMtx_);
+  MayWaitHere();
   noBuffers_.wait(lock, [&] { return numBuffers_ == 0; });
 }
 

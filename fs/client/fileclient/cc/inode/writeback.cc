@@ -21,11 +21,10 @@ Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions opt
   if (wbufErr_ != 0) co_return wbufErr_;
   const bool flushInline = options.flushInline || ClientSettings().flushInline;
   const uint32_t writer = op.uid();
-  bool queueIsFull = false;
 
   Lock lock(flushMutex_);
   while (wbuf_ && (flushInline || wbuf_->writer() != writer || wbuf_->FlushRequired(*write))) {
-    (void)co_await FlushOutstandingWbuf(op, lock, flushInline);
+    (void)co_await FlushWriteBuf(op, lock, &wbuf_, flushInline);
   }
   std::unique_ptr<KivClntWriteBuffer> leaving;
   if (wbuf_) {
@@ -41,12 +40,18 @@ Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions opt
       wbuf_ = std::move(leaving);
     }
   }
-  if (leaving) queueIsFull = co_await FlushWriteBuf(op, lock, &leaving, flushInline);
+  if (leaving) (void)co_await FlushWriteBuf(op, lock, &leaving, flushInline);
 
-  while (wbufErr_ == 0 && wbufCount_ > NumWBufToWaitBehind) (void)co_await hasRoom_.Wait(op, lock);
-  lock.unlock();
-  if (queueIsFull && wbufErr_ == 0) (void)co_await g_WriteQueue.Wait(op);
+  while (wbufErr_ == 0 && HasTooManyBuffers()) (void)co_await hasRoom_.Wait(op, lock);
   co_return wbufErr_;
+}
+
+// While the process sends too much, each file may still have a few buffers under way: what fills
+// the memory may be for a server that is silent.
+bool Inode::HasTooManyBuffers() const {
+  constexpr size_t kAlways = 2;
+  return wbufCount_ > NumWBufToWaitBehind ||
+         (flushList_.size() > kAlways && g_WriteQueue.SendsTooMany());
 }
 
 int Inode::CreateNewBuffer(Op& op, const ChunkWrite& write, const WriteOptions& options,
@@ -64,9 +69,8 @@ int Inode::CreateNewBuffer(Op& op, const ChunkWrite& write, const WriteOptions& 
   return 0;
 }
 
-// Takes a buffer and hands it over to be sent, by this operation if `doInline`. Gives whether too
-// many are queued. It is listed at once: whoever needs its bytes on the server from now on, or
-// writes over them, waits for it.
+// Takes a buffer and hands it over to be sent, by this operation if `doInline`. It is listed at
+// once: whoever needs its bytes on the server from now on, or writes over them, waits for it.
 Task<int> Inode::FlushWriteBuf(Op& op, Lock& lock, std::unique_ptr<KivClntWriteBuffer>* from,
                                bool doInline) {
   std::unique_ptr<KivClntWriteBuffer> buffer = std::move(*from);
@@ -76,14 +80,13 @@ Task<int> Inode::FlushWriteBuf(Op& op, Lock& lock, std::unique_ptr<KivClntWriteB
   buffer->Seal(mine.ticket);
   while (IsOnItsWay(mine)) (void)co_await flushed_.Wait(op, lock);
   lock.unlock();
-  bool queueIsFull = false;
   if (doInline) {
     (void)co_await buffer->Flush(op);  // the inode keeps the error
   } else {
-    queueIsFull = g_WriteQueue.Enq(std::move(buffer));
+    g_WriteQueue.Enq(std::move(buffer));
   }
   lock.lock();
-  co_return queueIsFull;
+  co_return 0;
 }
 
 // Whether a buffer is to be sent now. Else it begins once another passes its turn on.
@@ -109,15 +112,6 @@ void Inode::PassTurn() {
   next->BeginFlush(/*postFirst=*/true);
 }
 
-Task<int> Inode::FlushOutstandingWbuf(Op& op, Lock& lock, bool doInline) {
-  const bool queueIsFull = co_await FlushWriteBuf(op, lock, &wbuf_, doInline);
-  if (!queueIsFull || wbufErr_ != 0) co_return 0;
-  lock.unlock();
-  (void)co_await g_WriteQueue.Wait(op);
-  lock.lock();
-  co_return 0;
-}
-
 // The idle flusher's turn: hands the buffer over if it is still there.
 Task<int> Inode::FlushIdleBuffer(Op& op, InodeRef inode, uint64_t idleId) {
   Lock lock(inode->flushMutex_);
@@ -141,7 +135,7 @@ bool Inode::IsOnItsWay(const Outstanding& range) const {
 Task<int> Inode::CheckOverlapAndFlush(Op& op, uint64_t startPos, uint64_t endPos, bool wait) {
   Lock lock(flushMutex_);
   if (wbuf_ && wbuf_->startPos() <= endPos && startPos <= wbuf_->endPos()) {
-    (void)co_await FlushOutstandingWbuf(op, lock);
+    (void)co_await FlushWriteBuf(op, lock, &wbuf_, false);
   }
   const Outstanding range{lastTicket_ + 1, startPos, endPos};
   while (wait && IsOnItsWay(range)) (void)co_await flushed_.Wait(op, lock);

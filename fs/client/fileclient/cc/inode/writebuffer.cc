@@ -7,6 +7,7 @@
 #include <span>
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/read_ahead.h"
 #include "fs/client/fileclient/cc/base/work_areas.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
@@ -265,16 +266,21 @@ void KivClntWriteBuffer::FlushWriteAsync(CallbackFunc cb, void* cbarg) {
 }
 
 void KivClntWriteBuffer::BeginFlush(bool postFirst) {
-  const auto start = [this](bool post) {
-    flushWA_ = AllocKivClientWriteWA();
-    flushWA_->Enter(inode_->client(), creds());
-    flushWA_->Start(QueueOf(inode_->primaryFid_), Flush(*flushWA_), flushed_.func, flushed_.arg,
-                    {.postFirst = post, .asIfWaiting = asIfWaiting_});
+  // Encryption takes longer than all the rest, so several threads do it side by side. Where none is
+  // idle the file's queue does it: others may be waiting for this very buffer.
+  const auto start = [](void* buffer, int) {
+    static_cast<KivClntWriteBuffer*>(buffer)->StartFlush(/*postFirst=*/false);
   };
   const bool encrypts = inode_->client().securityEnabled_ && inode_->IsWireSecurityEnabled();
-  if (!encrypts) return start(postFirst);
-  // That takes longer than all the rest, so several threads do it side by side.
-  g_WriteQueue.ScheduleAsyncRequest([=] { start(false); });
+  if (encrypts && ReadAheadAtOnce({start, this})) return;
+  StartFlush(postFirst || encrypts);
+}
+
+void KivClntWriteBuffer::StartFlush(bool postFirst) {
+  flushWA_ = AllocKivClientWriteWA();
+  flushWA_->Enter(inode_->client(), creds());
+  flushWA_->Start(QueueOf(inode_->primaryFid_), Flush(*flushWA_), flushed_.func, flushed_.arg,
+                  {.postFirst = postFirst, .asIfWaiting = asIfWaiting_});
 }
 
 Task<int> KivClntWriteBuffer::Flush(Op& op) {

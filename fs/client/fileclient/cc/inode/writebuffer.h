@@ -63,6 +63,7 @@ class KivClntWriteBuffer final : public WriteBuffer {
   void AddRaw(ChunkWrite* write, int length, bool direct, bool compressFailed);
   bool AddCompressed(ChunkWrite* write, int length);
   void AddToWire(WriteRequestBlockInfo* block, void* bytes, size_t size);
+  void StartFlush(bool postFirst);
   Task<int> Send(Op& op);
 
   InodeRef inode_;

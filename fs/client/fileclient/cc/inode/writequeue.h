@@ -3,13 +3,13 @@
 #pragma once
 
 #include <atomic>
-#include <deque>
 #include <functional>
 #include <future>
 #include <memory>
 #include <mutex>
 
-#include "fs/common/idle_threads.h"
+#include "fs/client/fileclient/cc/base/crew.h"
+#include "fs/common/futex.h"
 #include "fs/rpc/task.h"
 
 namespace kivo::fs {
@@ -31,16 +31,21 @@ class WriteBuffer {
 class AsyncReqBuffer {
  public:
   explicit AsyncReqBuffer(std::future<void> done) : done_(std::move(done)) {}
-  void WaitOnCompletion() const { done_.wait(); }
+  void WaitOnCompletion() const {
+    MayWaitHere();
+    done_.wait();
+  }
 
  private:
   std::future<void> done_;
 };
 
-class WriteQueue {
+class WriteQueue final : private Crew {
  public:
   static constexpr int kMaxThreads = 128;
   static constexpr int kMaxQueued = 1000;  // from which on writers should wait
+
+  WriteQueue() : Crew("WrFlusher") {}
 
   // Starts the threads, if there are none yet. 0 when there is at least one, else the system's
   // error.
@@ -51,27 +56,41 @@ class WriteQueue {
   // thread is woken while another is on its way, who wakes the next.
   bool Enq(std::unique_ptr<WriteBuffer> buffer, bool isOneOfMany = false);
   bool IsFull();
-  // Returns when there are no longer too many.
+  // Returns when there are no longer too many. At once for the queue's own threads, who have to see
+  // to that.
   void Wait();
-  Task<int> Wait(Driver& op);
+  // The same for buffers that need no thread, which wait for servers. They have a limit of their
+  // own, for their writers alone.
+  bool SendsTooMany() const { return numSending_ > kMaxQueued; }
 
   AsyncReqBuffer ScheduleAsyncRequest(std::function<void()> job);
   // Whether the calling thread is one of the queue's, which must not wait for its jobs.
   static bool IsOnFlusher();
 
+  // Whether a thread of the process's queue may wait for a server until the end of the scope. While
+  // few do, that is the quickest way to send; but half of them always stay for other servers.
+  class MayWait {
+   public:
+    MayWait();
+    MayWait(const MayWait&) = delete;
+    ~MayWait();
+    explicit operator bool() const { return may_; }
+
+   private:
+    const bool may_;
+  };
+
  private:
-  void Flusher();
   static void FlushWriteDone(void* flush, int err);
-  bool IsOverLimit() const { return queue_.size() + numAsync_ > kMaxQueued; }
+  bool IsOverLimit() const { return queued() > kMaxQueued; }
+  void Taken(ptrdiff_t buffers) override;
 
   std::mutex initMtx_;  // guards the start
-  bool isServed_ = false;
 
-  std::mutex qMtx_;  // guards the queue
-  std::deque<std::unique_ptr<WriteBuffer>> queue_;
-  IdleThreads flushers_;
-  size_t numAsync_ = 0;  // buffers that count as queued until they are sent
-  Condition qfullCond_;
+  std::atomic<size_t> numWaiting_ = 0;  // threads in the scope of a MayWait
+
+  std::atomic<int> numSending_ = 0;  // buffers that need none
+  Condition qfullCond_;              // with the crew's mutex
 };
 
 // The process's own. Never destroyed: its threads end with the process.

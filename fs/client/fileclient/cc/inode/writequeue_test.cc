@@ -20,6 +20,7 @@ TEST(WriteQueue, TellsWhenThereIsTooMuch) {
   const AsyncReqBuffer first = g_WriteQueue.ScheduleAsyncRequest([&] {
     started.release();
     go.acquire();
+    g_WriteQueue.Wait();  // it would wait for itself
   });
   started.acquire();
   std::atomic<int> done = 0;

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/export.h"
 #include "fs/common/security/security.h"
+#include "fs/common/thread.h"
 #include "include/kivo/hdfs.h"
 
 struct hdfsBuilder {
@@ -118,6 +119,7 @@ KIVO_EXPORT hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, co
 KIVO_EXPORT int hdfsDisconnect(hdfsFS fs) {
   if (IsForkedChild()) return Report(ENOTCONN);
   if (!fs || !fs->client) return Refuse("NULL fs");
+  const NotCancelled untilClosed;
   fs->client->uidCache_->resetCache();
   apiCommonClearIdTables();
   delete fs;

@@ -85,6 +85,7 @@ Task<int> InodePlus::closeFile(Op& op, bool flush) {
   const uint32_t state = rwInProgress_.fetch_or(kExiting);
   if (state & kExiting) co_return 0;
   closer_ = &op;
+  if (pageCache_) pageCache_->Stop(/*othersReadAhead=*/state > 1);
   if (state > 1) (void)co_await op.Park([this] { EndUse()(this); });
   if (pageCache_) (void)co_await pageCache_->WaitForReadAhead(op);
   pageCache_.reset();

@@ -66,12 +66,21 @@ PageCache::PageCache(KivClient& client, Inode& inode, size_t capacity,
     : client_(client), inode_(inode), capacity_(capacity), reader_(std::move(reader)) {}
 
 PageCache::~PageCache() {
+  Stop();
   Driver thread;
   (void)thread.Wait(WaitForReadAhead(thread));
   g_cachedPages -= held_ / BlockSize;
 }
 
 uint64_t PageCache::CachedPages() { return g_cachedPages; }
+
+void PageCache::Stop(bool othersReadAhead) {
+  stopped_ = true;
+  std::unique_lock lock(mutex_);
+  const bool readsAhead = numActiveRA_ != 0;
+  lock.unlock();
+  if (readsAhead || othersReadAhead) WakeSleepers();
+}
 
 Task<int> PageCache::WaitForReadAhead(Driver& op) {
   std::unique_lock lock(mutex_);
@@ -217,7 +226,10 @@ void PageCache::ReadAhead(uint64_t position, size_t length, const CredentialsMsg
   // One who waits sends the request himself, which is quicker than to wake a thread for it.
   const bool onQueue = g_useAsyncDataProcs && !creds;
   op->Start(QueueOf(inode_.primaryFid_), Fill(*op, run, /*ahead=*/true), done, op,
-            {.postFirst = onQueue, .asIfWaiting = !onQueue && !creds, .readsAhead = !onQueue});
+            {.postFirst = onQueue,
+             .asIfWaiting = !onQueue && !creds,
+             .readsAhead = !onQueue,
+             .stop = &stopped_});
 }
 
 }  // namespace kivo::fs

@@ -8,6 +8,7 @@
 
 #include <sys/uio.h>
 
+#include <atomic>
 #include <cstdint>
 #include <list>
 #include <map>
@@ -63,7 +64,7 @@ class PageCache {
   // Keeps up to `capacity` bytes. Threads fetch in the name of `reader`, or else in their own.
   PageCache(KivClient& client, Inode& inode, size_t capacity,
             std::optional<currentUserInfo> reader);
-  // Waits for what is being read ahead.
+  // Stops, and waits for what is being read ahead.
   ~PageCache();
   PageCache(const PageCache&) = delete;
   PageCache& operator=(const PageCache&) = delete;
@@ -79,6 +80,11 @@ class PageCache {
   // Starts to fetch bytes that are not there yet, if there is room. With credentials, on the file's
   // queue and in that name.
   void ReadAhead(uint64_t position, size_t length, const CredentialsMsg* creds = nullptr);
+  // Nobody needs what is being read ahead any more, here or by others who look at stop(): no server
+  // that is silent holds up its end.
+  void Stop(bool othersReadAhead = false);
+  // StartOptions::stop for those others.
+  const std::atomic<bool>* stop() const { return &stopped_; }
   Task<int> WaitForReadAhead(Driver& op);
 
   // How many pages all caches of the process hold.
@@ -99,6 +105,7 @@ class PageCache {
   Inode& inode_;
   const size_t capacity_;
   const std::optional<currentUserInfo> reader_;
+  std::atomic<bool> stopped_ = false;
 
   std::mutex mutex_;        // guards what follows
   std::list<RunPtr> runs_;  // the first goes first when room is needed

@@ -1,6 +1,8 @@
 // How much an open file fetches and keeps.
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
@@ -72,6 +74,18 @@ TEST_F(PageCacheTest, FetchesNoMoreThanIsAskedForWithoutRoomToKeepIt) {
   for (int i = 0; i < 1024; ++i) ASSERT_EQ(file->read(into.data(), 4096), 4096);
   MaxCachedPages() = usual;
   EXPECT_LE(Fetched(), 8u << 20);
+}
+
+TEST_F(PageCacheTest, ACloseDoesNotWaitForWhatIsReadAhead) {
+  Write(9 << 20);
+  auto file = Open(INPUT_STREAM);
+  ASSERT_EQ(file->read(into.data(), 1), 1);
+  cluster.server(0).Freeze();
+  file->readAhead(1 << 20, 1 << 20);
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  const auto start = std::chrono::steady_clock::now();
+  file.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
 TEST_F(PageCacheTest, IdleReadersKeepLittleAndLeaveSharedPagesToWriters) {

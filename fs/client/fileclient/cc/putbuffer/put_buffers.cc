@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/putbuffer/table_writer.h"
 #include "fs/client/fileclient/cc/table/table_settings.h"
 #include "fs/common/errors.h"
+#include "fs/common/futex.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
@@ -53,6 +54,7 @@ void PutBuffers::ClosePutBuffers() {
     lock.unlock();
     PeriodicFlusher();
     lock.lock();
+    MayWaitHere();
     noPutBuffers_.wait_for(lock, std::chrono::milliseconds(100),
                            [&] { return numPutBuffers_ == 0; });
   }

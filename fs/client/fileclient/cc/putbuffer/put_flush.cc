@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/table/error_text.h"
 #include "fs/client/fileclient/cc/table/reroute.h"
 #include "fs/client/fileclient/cc/table/table_call.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/common/memory/arena.h"
 #include "fs/common/memory/iov.h"
 #include "fs/common/rowfmt/rowcol_encoder.h"
@@ -23,8 +24,8 @@ namespace {
 using Row = DbClntPutBuffer::Row;
 
 // A thread keeps the request of its last buffer: making a message for each row costs more than all
-// else that a small row needs. The threads never end.
-thread_local PutRequest* t_spareRequest = nullptr;
+// else that a small row needs.
+thread_local std::unique_ptr<PutRequest> t_spareRequest;
 constexpr int kMostSpareRows = 8192;
 
 // Links each run of callback puts of one class, and calls its first.
@@ -43,7 +44,8 @@ class PutFlush {
   explicit PutFlush(PutBufferRef buffer)
       : buffer_(std::move(buffer)), table_(*buffer_->table), reroute_(table_) {}
 
-  // Goes on until the buffer is done, or has to pause: that holds no thread.
+  // On a thread of the write queue. The buffer is sent from there, or else, after a pause as well,
+  // by an operation that holds no thread, and comes back to have its puts completed.
   static void Run(std::unique_ptr<PutFlush> flush);
   static void Enqueue(std::unique_ptr<PutFlush> flush);
 
@@ -62,13 +64,13 @@ class PutFlush {
   };
 
   int PreparePutRequest();
-  int SendBatches();
-  int FindTablet(Op& op);
-  int Send(const BatchedPutOp& batch);
-  int TakeReply(Op& op);
+  Task<int> SendBatches(Op& op);
+  Task<int> FindTablet(Op& op);
+  Task<int> Send(Op& op);
+  Task<int> TakeReply(Op& op);
   int CheckRow(const BatchedPutOp& batch, int row, int status);
-  int Split(Op& op);
-  int FollowTablet(Op& op, int err);
+  Task<int> Split(Op& op);
+  Task<int> FollowTablet(Op& op, int err);
   void Complete(int err);
   void CompletePuts(int err);
 
@@ -90,7 +92,8 @@ class PutFlush {
   std::deque<BatchedPutOp> batches_;
   Reroute reroute_;  // of the first
   std::chrono::milliseconds pause_{0};
-  std::unique_ptr<Op> pausing_;
+  std::unique_ptr<Op> away_;
+  int result_ = 0;  // that it came back with
   bool updateSchema_ = false;
 };
 
@@ -111,16 +114,28 @@ void PutFlush::Enqueue(std::unique_ptr<PutFlush> flush) {
 }
 
 void PutFlush::Run(std::unique_ptr<PutFlush> flush) {
-  const int err = flush->SendBatches();
+  if (flush->away_) return flush->Complete(flush->result_);
+  KivClient& client = flush->table_.client();
+  int err;
+  {
+    Op op(client, &flush->buffer_->creds);
+    const Op::OnThread asWriter(op);
+    err = flush->PreparePutRequest();
+    const WriteQueue::MayWait mayWait;
+    if (err == 0 && mayWait) err = op.Wait(flush->SendBatches(op));
+  }
   if (err != 0 || flush->batches_.empty()) return flush->Complete(err);
 
-  flush->pausing_ = std::make_unique<Op>(flush->table_.client(), &flush->buffer_->creds);
-  PutFlush* paused = flush.release();
-  const auto goOn = [](void* arg, int) {
-    Enqueue(std::unique_ptr<PutFlush>(static_cast<PutFlush*>(arg)));
+  flush->away_ = std::make_unique<Op>(client, &flush->buffer_->creds);
+  PutFlush* away = flush.release();
+  const auto comeBack = [](void* arg, int result) {
+    std::unique_ptr<PutFlush> flush(static_cast<PutFlush*>(arg));
+    flush->result_ = result;
+    Enqueue(std::move(flush));
   };
-  Op& op = *paused->pausing_;
-  op.Start(QueueOf(paused->table_.primaryFid_), Delay(op, paused->pause_), goOn, paused);
+  Op& op = *away->away_;
+  op.Start(QueueOf(away->table_.primaryFid_), away->SendBatches(op), comeBack, away,
+           {.asIfWaiting = true});
 }
 
 PutFlush::BatchedPutOp PutFlush::BatchedPutOp::Part(int from, int to, TabletRef holder) const {
@@ -129,7 +144,7 @@ PutFlush::BatchedPutOp PutFlush::BatchedPutOp::Part(int from, int to, TabletRef 
 }
 
 int PutFlush::PreparePutRequest() {
-  request_.reset(t_spareRequest ? std::exchange(t_spareRequest, nullptr) : new PutRequest);
+  request_ = t_spareRequest ? std::move(t_spareRequest) : std::make_unique<PutRequest>();
   std::vector<Row>& rows = buffer_->rows;
   if (!std::ranges::is_sorted(rows, {}, &Row::key)) std::ranges::stable_sort(rows, {}, &Row::key);
 
@@ -183,21 +198,28 @@ std::string PutFlush::KeyOf(int row) {
   return key;
 }
 
-// Returns 0 with batches left when there is to be a pause.
-int PutFlush::SendBatches() {
-  Op op(table_.client(), &buffer_->creds);
-  const Op::OnThread asWriter(op);
-  int err = request_ ? 0 : PreparePutRequest();
-  pause_ = {};
-  while (err == 0 && !batches_.empty() && pause_.count() == 0) {
-    if (!batches_.front().tablet && (err = FindTablet(op)) != 0) break;
-    err = Send(batches_.front());
+// For a thread that waits, returns 0 with batches left when there is to be a pause.
+Task<int> PutFlush::SendBatches(Op& op) {
+  int err = 0;
+  while (err == 0 && !batches_.empty()) {
+    if (pause_.count() > 0) {
+      if (op.waits()) co_return 0;
+      (void)co_await Delay(op, std::exchange(pause_, {}));
+    }
+    if (!batches_.front().tablet) {
+      err = co_await FindTablet(op);
+      if (err != 0) break;
+    }
+    err = co_await Send(op);
     if (err == 0) {
-      err = TakeReply(op);
+      err = co_await TakeReply(op);
       continue;
     }
     const Fid asked = batches_.front().tablet->fid;
-    if (Reroute::Moved(err) && (err = FollowTablet(op, err)) == 0) continue;
+    if (Reroute::Moved(err)) {
+      err = co_await FollowTablet(op, err);
+      if (err == 0) continue;
+    }
     if (err == EOPNOTSUPP) {
       KTRACE(Client, Err,
              "Cannot perform put operation since the bulkload attribute is set on the table");
@@ -205,15 +227,15 @@ int PutFlush::SendBatches() {
     KTRACE(Client, Err, "Error in PutRPC for table %s, error = %s, tablet %s, periodicFlush = 1",
            table_.name().c_str(), ErrorText(err).c_str(), asked.Text().c_str());
   }
-  return err;
+  co_return err;
 }
 
 // Rows that lie behind the tablet become a batch of their own.
-int PutFlush::FindTablet(Op& op) {
+Task<int> PutFlush::FindTablet(Op& op) {
   const BatchedPutOp batch = batches_.front();
   const std::string key = KeyOf(batch[0]);
   TabletRef tablet;
-  if (int err = op.Wait(ops::GetTabletEntry(op, table_, key, &tablet))) return err;
+  if (int err = co_await ops::GetTabletEntry(op, table_, key, &tablet)) co_return err;
   int inside = 0;
   for (int outside = batch.count(); outside - inside > 1;) {
     const int middle = (inside + outside) / 2;
@@ -226,10 +248,11 @@ int PutFlush::FindTablet(Op& op) {
   BatchedPutOp held = batch.Part(0, inside + 1, std::move(tablet));
   held.wasRefusedWhole = batch.wasRefusedWhole;
   batches_.push_front(std::move(held));
-  return 0;
+  co_return 0;
 }
 
-int PutFlush::Send(const BatchedPutOp& batch) {
+Task<int> PutFlush::Send(Op& op) {
+  const BatchedPutOp& batch = batches_.front();
   request_->set_schemaversion(table_.schemaVersion());
   PutRequest* request = request_.get();
   std::span<const iovec> bytes = data_.sendIov();
@@ -257,9 +280,9 @@ int PutFlush::Send(const BatchedPutOp& batch) {
     request = &part;
     bytes = bytesOfPart;
   }
-  const int err = table_.client().DBPutRPC(table_, batch.tablet->fid, request, &reply_, bytes);
+  const int err = co_await ops::DBPutRPC(op, table_, batch.tablet->fid, request, &reply_, bytes);
   updateSchema_ |= reply_.schemaversionold();
-  return err;
+  co_return err;
 }
 
 // 0 for a row that is stored, or is to be sent again.
@@ -283,19 +306,19 @@ int PutFlush::CheckRow(const BatchedPutOp& batch, int row, int status) {
   return err;
 }
 
-int PutFlush::TakeReply(Op& op) {
+Task<int> PutFlush::TakeReply(Op& op) {
   BatchedPutOp& batch = batches_.front();
   const int rows = batch.count();
   if (reply_.row_status_size() != rows) {
     KTRACE(Client, Err, "Invalid put response for table %s, tablet %s, rows  = %d, acks = %d",
            table_.name().c_str(), batch.tablet->fid.Text().c_str(), rows, reply_.row_status_size());
-    return -EINVAL;
+    co_return -EINVAL;
   }
   int stored = 0;
   int busy = 0;
   for (int i = 0; i < rows; ++i) {
     const int status = reply_.row_status(i);
-    if (int err = CheckRow(batch, batch[i], status)) return err;
+    if (int err = CheckRow(batch, batch[i], status)) co_return err;
     stored += status == 0;
     busy += status == EAGAIN;
     if (status == 0 && i < reply_.braskresponses_size()) {
@@ -304,22 +327,27 @@ int PutFlush::TakeReply(Op& op) {
     }
   }
   if (reply_.has_putts()) table_.setLastUpdateTime(reply_.putts());
-  if (stored > 0) return Split(op);
+  if (stored == rows) {
+    batches_.pop_front();
+    reroute_ = Reroute(table_);
+    co_return 0;
+  }
+  if (stored > 0) co_return co_await Split(op);
 
   if (busy == rows) {
     const int err = reroute_.JudgeBusy();
     pause_ = reroute_.delay();
-    return err;
+    co_return err;
   }
   // Busy rows before those that have moved get one more try at once, as they do beside stored ones.
-  if (reply_.row_status(0) == EAGAIN && !std::exchange(batch.wasRefusedWhole, true)) return 0;
-  return FollowTablet(op, ERANGE);
+  if (reply_.row_status(0) == EAGAIN && !std::exchange(batch.wasRefusedWhole, true)) co_return 0;
+  co_return co_await FollowTablet(op, ERANGE);
 }
 
 // The busy rows become one batch, and each run of those that have moved one whose first row tells
 // where it goes. A batch ends where the other kind begins, so that a feed's messages keep their
 // order.
-int PutFlush::Split(Op& op) {
+Task<int> PutFlush::Split(Op& op) {
   const BatchedPutOp batch = std::move(batches_.front());
   batches_.pop_front();
   bool hasMoved = false;
@@ -340,19 +368,19 @@ int PutFlush::Split(Op& op) {
   batches_.insert(batches_.begin(), std::make_move_iterator(refused.begin()),
                   std::make_move_iterator(refused.end()));
   Reroute ofBatch = std::exchange(reroute_, Reroute(table_));
-  if (!hasMoved) return 0;
-  const int err = op.Wait(ofBatch.Judge(op, ERANGE, *batch.tablet, {}));
+  if (!hasMoved) co_return 0;
+  const int err = co_await ofBatch.Judge(op, ERANGE, *batch.tablet, {});
   pause_ = ofBatch.delay();
-  return err;
+  co_return err;
 }
 
-int PutFlush::FollowTablet(Op& op, int err) {
+Task<int> PutFlush::FollowTablet(Op& op, int err) {
   BatchedPutOp& batch = batches_.front();
   const TabletRef asked = std::move(batch.tablet);
   const std::string key = KeyOf(batch[0]);
-  err = op.Wait(reroute_.Judge(op, err, *asked, key));
+  err = co_await reroute_.Judge(op, err, *asked, key);
   pause_ = reroute_.delay();
-  return err;
+  co_return err;
 }
 
 void PutFlush::CompletePuts(int err) {
@@ -404,7 +432,7 @@ void PutFlush::Complete(int err) {
 
   if (!t_spareRequest && request_->compressedrows_size() <= kMostSpareRows) {
     request_->Clear();
-    t_spareRequest = request_.release();
+    t_spareRequest = std::move(request_);
   }
 }
 

@@ -13,6 +13,8 @@ using Sleeps = std::vector<int64_t>;
 
 class PutTest : public TableTest {
  protected:
+  explicit PutTest(standin::StandInCluster::Options options = {}) : TableTest(std::move(options)) {}
+
   // How many rows each put request had.
   std::vector<int> RowsPerRequest() const {
     std::vector<int> counts;
@@ -321,6 +323,50 @@ TEST_F(PutTest, AWriterIsHeldBackByAStalledServer) {
   writer.join();
   ASSERT_EQ(table->FlushPutBuffers(), 0);
   EXPECT_EQ(tables.Rows(fid).size(), size_t{kRows});
+}
+
+struct TwoServersTest : PutTest {
+  TwoServersTest() : PutTest({.servers = 2}) {}
+
+  int ServerOf(const std::string& key) {
+    const uint32_t cid = TabletOf(key).cid;
+    const std::lock_guard lock(cluster.mutex);
+    return cluster.containers.at(cid).servers[0];
+  }
+};
+
+// Though there are more buffers for it than threads to send any.
+TEST_F(TwoServersTest, ASilentServerHoldsUpNoPutsToOthers) {
+  standin::Tables::Options options;
+  for (int i = 1; i < 400; ++i) options.splits.push_back(KeyOf(i));
+  Open(options);
+  cluster.server(1).Inject(kTableServers, PutProc, Fault::Deliver({.silent = true}),
+                           cluster.kAlways);
+  std::string fine;
+  int late = 0;
+  for (int i = 0; i < 400; ++i) {
+    const std::string key = KeyOf(i);
+    if (ServerOf(key) == 0) {
+      fine = key;
+      continue;
+    }
+    ASSERT_EQ(Put(*table, key, "1"), 0);
+    ++late;
+  }
+  ASSERT_GT(late, 128);
+  table->FlushPutBuffersNoWait();
+  std::atomic<int> told = -1;
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_EQ(Put(*table, fine, "1", [&](int err) { told = err; }), 0);
+  table->FlushPutBuffersNoWait();
+  EXPECT_TRUE(Eventually([&] { return told == 0; }));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+
+  cluster.server(1).Heal();
+  cluster.server(1).StopAndWait();
+  cluster.server(1).Start();
+  EXPECT_EQ(table->FlushPutBuffers(), 0);
+  EXPECT_EQ(tables.Rows(fid).size(), size_t{1} + late);
 }
 
 TEST_F(PutTest, AClosingClientSendsWhatItCanAndFailsTheRest) {

@@ -21,7 +21,11 @@ constexpr TableProc StreamProc(uint16_t procedure, const char* name, bool movedI
 
 constexpr auto kMessageFetch = StreamProc(MessageFetchProc, "SkarelMessageFetchRPC");
 constexpr auto kFeedStat = StreamProc(TopicFeedStatProc, "TopicFeedStat");
-constexpr auto kHeartbeat = StreamProc(ListenerHeartbeatProc, "SkarelHeartbeat");
+// The next one has to leave before the server takes its sender for dead.
+constexpr TableProc kHeartbeat = {.program = SkarelServerProgramId,
+                                  .procedure = ListenerHeartbeatProc,
+                                  .name = "SkarelHeartbeat",
+                                  .timeoutSeconds = 3};
 constexpr auto kSubscription = StreamProc(ListenerSubscriptionProc, "SkarelSubscription");
 constexpr auto kSubscriptionAck = StreamProc(ListenerSubscrUpdateAckProc, "SkarelSubscriptionAck");
 constexpr auto kJoinGroup = StreamProc(SkarelJoinGroupProc, "SkarelJoinGroup");

@@ -130,7 +130,7 @@ Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, Crede
 Task<int> RunTableCallOn(Op& op, RpcBinding* binding, TableProc proc, Exchange exchange,
                          RowData* data) {
   exchange.response->Clear();
-  RpcCallOptions options;
+  RpcCallOptions options{.timeoutSeconds = proc.timeoutSeconds};
   if (int err = data ? data->BeforeTry(&options) : 0) co_return err;
   ClientStatsRpcStart(proc.program, proc.procedure);
   int err = co_await Send(op, binding, proc.program, proc.procedure, exchange.request,

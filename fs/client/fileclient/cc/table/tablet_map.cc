@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/table/table_settings.h"
 #include "fs/client/fileclient/cc/table/table_state.h"
+#include "fs/common/futex.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
@@ -67,6 +68,7 @@ int FetchTabletMap(Inode& table, MapRef* map) {
 int GetTabletMap(Inode& table, StringRef startKey, MapRef* map) {
   TableState& state = table.tableState();
   std::unique_lock lock(state.mutex);
+  MayWaitHere();
   state.tabletMapFetched.wait(lock, [&] { return !state.fetchingTabletMap; });
   *map = state.tabletMap;
   if (*map && NowMillis() - state.tabletMapTime <= TABLET_MAP_TTL_MILLIS()) return 0;

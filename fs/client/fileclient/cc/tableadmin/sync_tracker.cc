@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/table/reroute.h"
 #include "fs/client/fileclient/cc/tableadmin/admin_call.h"
 #include "fs/client/fileclient/cc/tableadmin/replication_stats.h"
+#include "fs/common/futex.h"
 #include "fs/common/thread.h"
 
 namespace kivo::fs {
@@ -56,6 +57,7 @@ class SyncTrackerQueue {
     std::unique_lock lock(mutex_);
     stopped_ = true;
     Wake();
+    MayWaitHere();
     changed_.wait(lock, [&] { return checks_ == 0; });
     const auto left = std::exchange(waiting_, {});
     lock.unlock();

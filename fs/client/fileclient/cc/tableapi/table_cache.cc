@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/client/fileclient/cc/tableapi/handle.h"
 #include "fs/client/fileclient/cc/tableops/admin.h"
+#include "fs/common/futex.h"
 
 namespace kivo::fs {
 namespace {
@@ -108,6 +109,7 @@ int KivoDBTableCache::getKivoTableInode(StringRef path, TableRef* table) {
   if (KivoThreadPool::IsOnClientQueue()) return EDEADLK;
 
   Lock lock(mutex_);
+  MayWaitHere();
   opened_.wait(lock, [&] { return !opening_.contains(path); });
   found = Find(path);
   if (found) {

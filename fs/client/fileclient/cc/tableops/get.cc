@@ -3,6 +3,7 @@
 #include <numeric>
 #include <unordered_map>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_stats.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
@@ -191,6 +192,7 @@ int GetCall::Prepare() {
 void GetCall::FanOut(size_t count, const std::function<void(size_t)>& run) {
   // A thread of the queue must not wait for the queue.
   const size_t here = WriteQueue::IsOnFlusher() ? count : std::min<size_t>(count, 1);
+  const std::atomic<bool>* const stop = StopsWith::Current();
   std::vector<AsyncReqBuffer> others;
   others.reserve(count - here);
   // Whoever runs out of memory, all are waited for: they use this stack.
@@ -203,7 +205,8 @@ void GetCall::FanOut(size_t count, const std::function<void(size_t)>& run) {
   };
   guarded([&] {
     for (size_t i = here; i < count; ++i) {
-      others.push_back(g_WriteQueue.ScheduleAsyncRequest([this, &run, &guarded, i] {
+      others.push_back(g_WriteQueue.ScheduleAsyncRequest([this, &run, &guarded, i, stop] {
+        const StopsWith ends(stop);
         guarded([&] {
           const Op op(table.client(), &creds);
           const Op::OnThread asCaller(op);

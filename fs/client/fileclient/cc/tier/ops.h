@@ -22,11 +22,10 @@ struct TierForm {
   int locationRequests;  // at most, while the gateway says "again"
   int fills;             // of an entry, at most, while they end with ESTALE
   bool looksUpDirectly;  // where the volume allows it
-  bool readsAheadOnQueue;
 };
 inline const TierForm& FormOf(const Op& op) {
-  static constexpr TierForm kBlocking{false, 5, 3, false, false};
-  static constexpr TierForm kCallback{true, 6, 4, true, true};
+  static constexpr TierForm kBlocking{false, 5, 3, false};
+  static constexpr TierForm kCallback{true, 6, 4, true};
   return op.hasBlockingRules() ? kBlocking : kCallback;
 }
 

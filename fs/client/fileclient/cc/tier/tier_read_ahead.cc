@@ -78,23 +78,17 @@ Task<int> IssueTierReadAhead(Op& op, Inode& inode, TieredChunk chunk, uint32_t c
 }  // namespace
 
 void ops::TieredReadAhead(Op& op, Inode& inode, RAWork work) {
+  if (op.hasBlockingRules() && !HasReadAheadThreads()) return;  // the settings want none
   CredentialsMsg creds;
   if (op.AddCredentials(&creds) != 0) return;  // the read fails by itself
   const std::shared_ptr<TierState> state = TierState::Of(inode);
   for (uint64_t left = work.length; left > 0; left -= work.length, work.offset += work.length) {
     work.length = std::min(left, kMaxPiece);
-    if (FormOf(op).readsAheadOnQueue) {
-      Op* piece = new Op(op.client(), &creds);
-      piece->Start(QueueOf(work.fid), TieredDoReadAhead(*piece, state, work), &Op::Delete, piece,
-                   {.postFirst = true});
-      continue;
-    }
-    ReadAhead([weak = op.client().weak_from_this(), creds, state, work] {
-      const std::shared_ptr<KivClient> client = state->closed ? nullptr : weak.lock();
-      if (!client) return;
-      Op piece(*client, &creds);
-      (void)piece.Wait(TieredDoReadAhead(piece, state, work));
-    });
+    Op* piece = new Op(op.client(), &creds);
+    piece->Start(QueueOf(work.fid), TieredDoReadAhead(*piece, state, work), &Op::Delete, piece,
+                 {.postFirst = true,
+                  .asIfWaiting = op.hasBlockingRules(),
+                  .stop = &op.client().closeInProgress});
   }
 }
 

@@ -1,6 +1,7 @@
 // The C interface: the consumer.
 #include "fs/client/skarel/cc/api/checks.h"
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
+#include "fs/common/thread.h"
 
 using namespace kivo::fs;               // NOLINT: the entry points are outside
 using namespace kivo::fs::streams_api;  // NOLINT
@@ -171,6 +172,7 @@ KIVO_EXPORT int32_t streams_consumer_create_v10(streams_config_t config,
   const SkarelConfig* settings =
       config ? check.As<SkarelConfig>(config, SKAREL_CONFIG_MAGIC, "Invalid streams_config_t")
              : nullptr;
+  const NotCancelled untilMade;
   return check.Run([&] {
     *consumer = nullptr;
     const auto made = ListenerImpl::GetListener(settings, nullptr,

@@ -94,7 +94,7 @@ class GroupMember {
   struct Beat;
   // The heartbeats of one kind to one server.
   struct Pulse {
-    std::optional<Deadline> outSince;
+    bool isOut = false;
     int missedServerHB = 0;
   };
 

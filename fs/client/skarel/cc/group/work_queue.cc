@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/skarel/cc/group/group_member.h"
 #include "fs/client/skarel/cc/listener/partitions.h"
+#include "fs/common/futex.h"
 #include "fs/common/guid.h"
 
 namespace kivo::fs {
@@ -160,6 +161,7 @@ void GroupMember::Leave(Deadline deadline) {
     queue.wanted.clear();
   }
   Schedule();
+  MayWaitHere();
   listenerGrpCV_.wait_until(lock, deadline, [&] { return nSubscrWorkItems_ == 0; });
 }
 

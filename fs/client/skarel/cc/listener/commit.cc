@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/client/skarel/cc/listener/cursors.h"
+#include "fs/common/futex.h"
 #include "fs/common/thread.h"
 #include "fs/common/trace/trace.h"
 
@@ -115,6 +116,7 @@ void Committer::HelpUntilDone(Lock& lock, const Commit& commit) {
     if (storing_.empty()) {
       StoreAccepted(lock);
     } else {
+      MayWaitHere();
       commitCV_.wait(lock);
     }
   }
@@ -221,6 +223,7 @@ void Committer::WaitForCallbacks(Deadline deadline) {
   const bool mayBeInCallback = WriteQueue::IsOnFlusher();
   if (mayBeInCallback) StoreElsewhere();
   Lock lock = MainLock();
+  MayWaitHere();
   commitCV_.wait_until(lock, deadline, [&] {
     return accepted_.empty() && storing_.empty() && (callbacksDue_ == 0 || mayBeInCallback) &&
            (autoCommitting_ == std::thread::id() || autoCommitting_ == std::this_thread::get_id());
@@ -245,6 +248,7 @@ void Committer::Finish(Deadline deadline) {
 
   if (WriteQueue::IsOnFlusher()) StoreElsewhere();
   lock.lock();
+  MayWaitHere();
   commitCV_.wait_until(lock, std::max(deadline, std::chrono::steady_clock::now() + kForFinalCommit),
                        [&] { return final->isDone; });
   const bool isLate = !final->isDone;

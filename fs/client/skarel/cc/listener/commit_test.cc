@@ -75,10 +75,11 @@ TEST_F(Commit, OfThoseThatWaitForOnePartitionTheLastIsStoredForAll) {
     ASSERT_EQ(consumer->CommitFeeds({both + offset % 2, 1}, Offsets{offset}, {}, false, outcome),
               0);
   }
-  const auto start = std::chrono::steady_clock::now();
+  const auto numStored = [&] { return cluster.calls(kTableServers, JsonUpdateAndGetProc); };
+  const uint64_t before = numStored();
   ASSERT_EQ(consumer->CommitFeeds(first, Offsets{7}, {}, true), 0);
   consumer->Close(kLongMs);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  EXPECT_LE(numStored() - before, 4u);  // those under way, and the last of each
   EXPECT_EQ(numAnswers, kCommits);
   EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 7);
   EXPECT_EQ(streams.Cursor(At(1), "g")->offset, kCommits - 1);

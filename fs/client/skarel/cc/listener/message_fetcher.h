@@ -99,10 +99,9 @@ class MessageFetcher {
   uint32_t numSent_ = 0;
   int numFetches_ = 0;  // on their way
   bool isNotificationOut_ = false;
-  bool isIntroductionDue_ =
-      false;                     // a partition rests: the server may park none before such a call
-  int vainIntroductions_ = 0;    // in a row
-  int failedNotifications_ = 0;  // in a row
+  bool isIntroductionDue_ = false;  // a partition rests: the server may not know such calls yet
+  int vainIntroductions_ = 0;       // in a row
+  int failedNotifications_ = 0;     // in a row
   std::chrono::milliseconds notificationDelay_{0};
   uint64_t allActivatedAtSeq_ = 0;
 };

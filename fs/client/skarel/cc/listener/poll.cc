@@ -7,6 +7,7 @@
 #include "fs/client/skarel/cc/listener/result_set.h"
 #include "fs/client/skarel/cc/listener/subscriptions.h"
 #include "fs/common/errors.h"
+#include "fs/common/futex.h"
 #include "fs/common/rowfmt/docvalue.h"
 #include "fs/common/skarel/key_format.h"
 #include "fs/common/trace/trace.h"
@@ -217,6 +218,7 @@ int Partitions::Poll(ListenerResultSet* resultSet, uint64_t timeoutMs) {
     if (now >= until) return 0;
     std::unique_lock lock(listenerMtx_);
     ++waitingPolls_;
+    MayWaitHere();
     listenerFetchDataCv_.wait_until(lock, std::min(until, arrivalsDueBy),
                                     [&] { return pollEvents_ != seen || group.HasWorkForPoll(); });
     --waitingPolls_;

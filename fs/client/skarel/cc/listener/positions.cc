@@ -4,6 +4,7 @@
 #include "fs/client/skarel/cc/listener/partitions.h"
 #include "fs/client/skarel/cc/topic_rows.h"
 #include "fs/common/errors.h"
+#include "fs/common/futex.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
@@ -121,6 +122,14 @@ int Partitions::ChooseStart(FeedBuffer& feed, const StoredOffset& cursor, bool* 
 int Partitions::StartAtEnd(FeedBuffer& feed) {
   int64_t start = 0;
   if (int err = FindEnd(listener_, feed, &start)) return err;
+  if (listener_.IsPartOfListenerGrp()) {
+    // An expelled member may just have made the first commit, from which on the group misses
+    // nothing.
+    const FeedBuffer* const feeds[] = {&feed};
+    bool needsEnd;
+    const int err = ChooseStart(feed, CursorsOf(listener_, feeds).front(), &needsEnd);
+    if (err != 0 || !needsEnd) return err;
+  }
   for (bool hasSearched = false;; hasSearched = true) {
     if (hasSearched) {
       if (int err = FindSince(listener_, feed, feed.since, &start)) return err;
@@ -160,6 +169,7 @@ int Partitions::GetStartOffset(FeedBuffer& feed) {
 void Partitions::WaitForStarts(std::span<const FeedRef> feeds, Deadline deadline) {
   std::unique_lock lock(listenerMtx_);
   for (const FeedRef& feed : feeds) {
+    MayWaitHere();
     startFound_.wait_until(lock, deadline, [&] { return !feed->AwaitsStart(); });
   }
 }

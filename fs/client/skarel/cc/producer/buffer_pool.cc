@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "fs/common/futex.h"
+
 namespace kivo::fs {
 
 BufferPool::BufferPool(int64_t maxSz)
@@ -38,6 +40,7 @@ int BufferPool::WaitForGrant(uint64_t size, bool mayWait) {
   Waiter waiter{size};
   waiters_.push_back(&waiter);
   hasWaiters_ = true;
+  MayWaitHere();
   waiter.cv.wait(lock, [&] { return waiter.isGranted || isClosed_; });
   return waiter.isGranted ? 0 : EINVAL;
 }

@@ -110,18 +110,25 @@ void SkarelFlushBuffer::GoAway() {
   };
   away_.Enter(stream_ ? stream_->kivClient() : *SkarelClient::GetDefaultKivClient(),
               &putReq_.creds());
-  Task<int> step =
-      putTo_ ? ops::DBPutRPC(away_, stream_->inode(), putTo_->fid, &putReq_, &putResp_, iovs_)
-             : Delay(away_, pause_);
+  Task<int> step = isPutAway_ ? Put(away_) : Delay(away_, pause_);
   away_.Start(QueueOf(address_.streamFid), std::move(step), goOn, this, {.asIfWaiting = true});
+}
+
+Task<int> SkarelFlushBuffer::Put(Op& op) {
+  Inode& table = stream_->inode();
+  if (!putTo_) {
+    if (int err = co_await ops::GetTabletEntry(op, table, rowKey_, &putTo_)) co_return err;
+  }
+  co_return co_await ops::DBPutRPC(op, table, putTo_->fid, &putReq_, &putResp_, iovs_);
 }
 
 int SkarelFlushBuffer::Attempt() {
   pause_ = {};
   // Rows that have their answer keep it, whatever has become of the stream since.
   int err = 0;
-  if (const TabletRef tablet = std::move(putTo_)) {
-    err = PutEnded(putErr_, *tablet);
+  if (std::exchange(isPutAway_, false)) {
+    const TabletRef tablet = std::move(putTo_);
+    err = tablet ? PutEnded(putErr_, *tablet) : NoTablet(putErr_);
     if (err == 0 && (open_.empty() || pause_.count() > 0)) return 0;
   }
   if (run_.err != 0) return run_.err;
@@ -238,19 +245,22 @@ int SkarelFlushBuffer::EncodeRow(size_t index, StringRef* stored) {
   return 0;
 }
 
+int SkarelFlushBuffer::NoTablet(int err) {
+  KTRACE(StreamsClient, Err, "GetTabletEntry in SkarelFlushBuffer constructor failed: %d", err);
+  return err;
+}
+
 int SkarelFlushBuffer::SendRows(bool isFirstTry) {
   Inode& table = stream_->inode();
   while (!open_.empty() && pause_.count() == 0) {
-    TabletRef tablet;
-    if (int err = table.GetTabletEntry(rowKey_, &tablet)) {
-      KTRACE(StreamsClient, Err, "GetTabletEntry in SkarelFlushBuffer constructor failed: %d", err);
-      return err;
-    }
     putReq_.set_schemaversion(table.schemaVersion());
-    if (isFirstTry && run_.isSmall()) {
-      putTo_ = std::move(tablet);
+    const WriteQueue::MayWait mayWait;
+    if (!mayWait || (isFirstTry && run_.isSmall())) {
+      isPutAway_ = true;
       break;
     }
+    TabletRef tablet;
+    if (int err = table.GetTabletEntry(rowKey_, &tablet)) return NoTablet(err);
     const int result = table.client().DBPutRPC(table, tablet->fid, &putReq_, &putResp_, iovs_);
     if (int err = PutEnded(result, *tablet)) return err;
   }

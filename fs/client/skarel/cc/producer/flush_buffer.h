@@ -20,7 +20,8 @@
 namespace kivo::fs {
 
 // One thread of the write queue at a time works on it. A pause holds no thread, and no more does
-// the first try of a small put, of which a flush has many.
+// the first try of a small put, of which a flush has many, or any put once half of the threads
+// wait.
 class SkarelFlushBuffer {
  public:
   explicit SkarelFlushBuffer(ReadyRun ready);
@@ -33,7 +34,7 @@ class SkarelFlushBuffer {
   class Job;
 
   // True once its records are answered. Else it is for GoAway, which takes it over, and brings it
-  // back to the write queue after the put to `putTo_` or the pause.
+  // back to the write queue after the put or the pause.
   bool Work();
   void GoAway();
   // These return 0 with rows left when there is to be a pause, or a put without a thread.
@@ -44,6 +45,8 @@ class SkarelFlushBuffer {
   [[nodiscard]] int Init(const StreamRef& stream);
   [[nodiscard]] int PreparePut(int familyId);
   [[nodiscard]] int EncodeRow(size_t index, StringRef* stored);
+  Task<int> Put(Op& op);  // without a thread
+  [[nodiscard]] int NoTablet(int err);
   [[nodiscard]] int PutEnded(int err, const TabletEntry& tablet);
   [[nodiscard]] int TakeReply(const TabletEntry& tablet);
   [[nodiscard]] int Follow(int err, const TabletEntry& tablet);
@@ -71,7 +74,8 @@ class SkarelFlushBuffer {
   PutResponse putResp_;
 
   std::chrono::milliseconds pause_{0};
-  TabletRef putTo_;  // while a put needs no thread, and until its result is taken
+  bool isPutAway_ = false;  // a put without a thread is to come, or its result to be taken:
+  TabletRef putTo_;         // its tablet, once it is known
   int putErr_ = 0;
   Op away_;  // runs that, or the pause
 };

@@ -7,6 +7,8 @@
 #include <mutex>
 #include <utility>
 
+#include "fs/common/futex.h"
+
 namespace kivo::fs {
 
 // Entering and leaving take no lock while it is open. It may be destroyed once Drain has returned.
@@ -33,6 +35,7 @@ class Gate {
   void Drain() {
     Leave();
     std::unique_lock lock(mutex_);
+    MayWaitHere();
     emptied_.wait(lock, [&] { return isEmpty_; });
   }
 

@@ -318,6 +318,19 @@ TEST_F(ProducerTest, CloseRefusesThoseWhoWaitAndAnswersTheRest) {
   }
 }
 
+TEST_F(ProducerTest, ClosesWhileTheRowsOfItsTopicsAreNotAnswered) {
+  config.SetMetadataMaxAgeMillis(1);
+  Open();
+  ASSERT_EQ(Outcome(), 0);
+  cluster.Inject(kTableServers, GetProc, Fault::Deliver({.silent = true}), cluster.kAlways);
+  clock.Advance(std::chrono::seconds(1));
+  const uint64_t reads = cluster.calls(kTableServers, GetProc);
+  ASSERT_TRUE(Eventually([&] { return cluster.calls(kTableServers, GetProc) > reads; }));
+  const auto start = std::chrono::steady_clock::now();
+  producer.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
 TEST_F(ProducerTest, EachProducerActsForItsOwnUser) {
   const auto open = [&](uint32_t uid) {
     CredentialsMsg creds;

@@ -20,6 +20,12 @@ int TopicMetadataRefresher::Start() {
   return thread_.Start("TopicRefresher", std::chrono::seconds(1), [this] { Step(); });
 }
 
+void TopicMetadataRefresher::Stop() {
+  stops_ = true;
+  WakeSleepers();
+  thread_.Stop();
+}
+
 bool TopicMetadataRefresher::IsOnRefresher() { return t_isRefresher; }
 
 void TopicMetadataRefresher::RefreshTopicMetadataForTopic(const std::string& topicFullName) {
@@ -31,6 +37,7 @@ void TopicMetadataRefresher::RefreshTopicMetadataForTopic(const std::string& top
 
 void TopicMetadataRefresher::Step() {
   t_isRefresher = true;
+  const StopsWith ends(&stops_);
   const uint64_t now = NowMillis();
   if (now - lastPrunedAt_ >= kPruneIntervalMillis) {
     lastPrunedAt_ = now;
@@ -43,6 +50,7 @@ void TopicMetadataRefresher::Step() {
 }
 
 void TopicMetadataRefresher::Tell(std::span<const TopicCount> topics) const {
+  const StopsWith never(nullptr);  // what the host does there is its own
   if (listener_ && !topics.empty()) listener_(topics);
 }
 

@@ -29,7 +29,8 @@ class TopicMetadataRefresher {
       : producer_(producer), listener_(std::move(listener)) {}
 
   [[nodiscard]] int Start();
-  void Stop() { thread_.Stop(); }
+  // Waits for no answer that the refresher may still want.
+  void Stop();
   // Whether the calling thread is that of some producer's refresher.
   static bool IsOnRefresher();
 
@@ -52,6 +53,7 @@ class TopicMetadataRefresher {
   std::mutex mutex_;  // guards the names
   std::set<std::string> requested_;
 
+  std::atomic<bool> stops_ = false;
   PeriodicThread thread_;
 };
 

@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/skarel/cc/producer/flush_buffer.h"
 #include "fs/client/skarel/cc/producer/producer.h"
+#include "fs/common/futex.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
@@ -30,6 +31,7 @@ int SkarelSendBuffer::AddRecord(NewRecord* record, bool mayWait) {
       KTRACE(StreamsClient, Err, "AddRecord: producer shutting down.  Cannot add record");
       return EINVAL;
     }
+    MayWaitHere();
     cv_.wait(lock);
   }
   const bool isQueueFull = EnqueueFlush(std::move(lock));
@@ -73,6 +75,7 @@ int64_t SkarelSendBuffer::BeginFlush(std::vector<ReadyRun>* toSend) {
 
 void SkarelSendBuffer::WaitForFlush(int64_t mark) {
   Lock lock(mtx_);
+  MayWaitHere();
   cv_.wait(lock, [&] { return batches_.IsDoneUpTo(mark); });
 }
 
