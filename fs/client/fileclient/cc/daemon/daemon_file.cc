@@ -154,7 +154,7 @@ Task<int> DaemonFile::RunFlush(Op& op, Use use, bool toDisk) {
   } else {
     err = co_await use->inode().FlushBuffers(op);
   }
-  co_return static_cast<DaemonFile&>(*use).OrWriteError(err);
+  co_return use->OrWriteError(err);
 }
 
 // ---- Reading

@@ -61,6 +61,23 @@ TEST_F(Commit, AreStoredInTheirOrderAlsoAfterClose) {
   EXPECT_EQ(Committed(*Open(), t0), std::pair(int64_t{1}, std::string("at 1")));
 }
 
+TEST_F(Commit, APartitionThatComesBackGoesOnBehindItsLastCommit) {
+  ASSERT_EQ(g_WriteQueue.Init(1), 0);
+  std::atomic<bool> mayStore = false;
+  g_WriteQueue.ScheduleAsyncRequest([&] { mayStore.wait(false); });
+  Append(0, 3);
+  config.SetGroupId("g");
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  Read(*consumer, 3);
+  ASSERT_EQ(consumer->CommitAll(false), 0);
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  Append(0, 1);
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(3, 4));
+  mayStore = true;
+  mayStore.notify_all();
+}
+
 // A program may commit after each message, much faster than the server stores.
 TEST_F(Commit, OfThoseThatWaitForOnePartitionTheLastIsStoredForAll) {
   constexpr int64_t kCommits = 50'000;

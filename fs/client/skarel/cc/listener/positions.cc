@@ -1,5 +1,6 @@
 // Where a partition is begun, where it stands, and how it is moved.
 
+#include "fs/client/skarel/cc/listener/commit.h"
 #include "fs/client/skarel/cc/listener/cursors.h"
 #include "fs/client/skarel/cc/listener/partitions.h"
 #include "fs/client/skarel/cc/topic_rows.h"
@@ -14,6 +15,7 @@ namespace {
 std::vector<StoredOffset> CursorsOf(const ListenerImpl& listener,
                                     std::span<const FeedBuffer* const> feeds) {
   if (!listener.IsPartOfListenerGrp()) return std::vector<StoredOffset>(feeds.size());
+  listener.committer().WaitForThoseOfReturned();
   const SkarelStreamInfo& stream = *feeds.front()->stream;
   std::optional<ScopedIdentity> identity;
   if (int err = listener.ActAsUser(stream.kivClient(), &identity)) {
