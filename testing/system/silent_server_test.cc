@@ -58,6 +58,9 @@ class Files : public Host {
   Files() {
     Store(fs_, "/far/f");
     read_ = hdfsOpenFile(other_, "/far/f", O_RDONLY, 0, 0, 0);
+    for (size_t i = 0; i < std::size(written_); ++i) {
+      written_[i] = hdfsOpenFile(fs_, ("/far/" + std::to_string(i)).c_str(), O_WRONLY, 0, 0, 0);
+    }
   }
   int Ask() override {
     for (int i = 0; i < kCalls; ++i) {
@@ -66,7 +69,17 @@ class Files : public Host {
         Ended(nullptr, 0);
       });
     }
-    return kCalls;
+    // More buffers than the process sends at a time.
+    for (hdfsFile file : written_) {
+      threads_.emplace_back([this, file] {
+        for (tOffset i = 0; i < 150; ++i) {
+          EXPECT_EQ(hdfsPwrite(fs_, file, i * 100'000, "x", 1), 1);
+        }
+        EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
+        Ended(nullptr, 0);
+      });
+    }
+    return threads_.size();
   }
   void Use() override {
     Store(fs_, "/f");
@@ -85,6 +98,7 @@ class Files : public Host {
   const hdfsFS fs_ = hdfsConnect("default", 0);
   const hdfsFS other_ = hdfsConnectNewInstance("default", 0);
   hdfsFile read_;
+  hdfsFile written_[8];
   std::vector<std::jthread> threads_;
 };
 
