@@ -76,7 +76,7 @@ int RpcPeer::KeyShown(RpcConnection* conn, bool isFirst) {
   if (!ticketObtained_ || ticketObtained_->expirytime() <= ticket->expirytime()) {
     if (int err = TakeTicket(std::move(ticket), conn->peerKeyType_)) return err;
   }
-  conn->connectState_ = Connected;
+  if (std::exchange(conn->connectState_, Connected) == Connected) return 0;
   SetConnected();
   if (!isFirst) module_.CloseDuplicates(this, *conn);  // the binding may go with them
   return 0;

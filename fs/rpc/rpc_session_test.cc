@@ -327,6 +327,22 @@ TEST_F(RpcSession, ClientsCountTheirConnectionsAnew) {
   for (uint64_t i = 0; i < 3; i++) EXPECT_EQ(CallBack(kClient, i), 0);
 }
 
+TEST_F(RpcSession, AClientMayAuthenticateAgain) {
+  const auto client = LogIn(kClient, 1);
+  for (const bool mayActForOthers : {true, false}) {
+    client->Show(
+        standin::MakeTicket(serverKey_, {.uid = kClient, .mayActForOthers = mayActForOthers}));
+    EXPECT_EQ(client->Authenticate(), 0);
+    std::jthread serve([&] {
+      const auto [binding, call] = RpcThr::FetchNewCall(0);
+      EXPECT_EQ(call->GetTicket()->canuserimpersonate(), mayActForOthers);
+      binding->RejectCall(call);
+    });
+    AuthenticationReq request, reply;
+    EXPECT_EQ(client->Call(kHeld, 1, request, &reply), -2);
+  }
+}
+
 // A client that comes back may have lost them without a word.
 TEST_F(RpcSession, OnlyStaleConnectionsOfAClientEnd) {
   const auto first = Connect(kClient, 1);

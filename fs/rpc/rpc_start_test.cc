@@ -4,6 +4,7 @@
 #include <future>
 
 #include "fs/common/trace/gtrace.h"
+#include "fs/common/trace/security_log.h"
 #include "fs/common/trace/trace_tables.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/gtrace.pb.h"
@@ -32,6 +33,15 @@ TEST(RpcStart, StartsEachModuleOnceAndReportsWhatFails) {
   EXPECT_GT(RpcThr::Initialize({.isClient = true}, 7), 0);  // the failed one too
   EXPECT_EQ(RpcThr::numRpcThrServers_, 4);
   EXPECT_NE(g_Server[0][3].load()->clientBindPort(), 0);
+}
+
+TEST(RpcStart, TheHostsTraceStreamTakesTheSecurityLayersLines) {
+  char text[64] = {};
+  FILE* const stream = fmemopen(text, sizeof text, "w");
+  ASSERT_GT(RpcThr::Initialize({.traceFp = stream}, 1), 0);
+  StampedLog(71, "Obtained a key");
+  fflush(stream);
+  EXPECT_TRUE(std::string(text).ends_with(":  71 Obtained a key\n")) << text;
 }
 
 // A host process gets the calls on the RPC thread and answers them with bytes of its own.

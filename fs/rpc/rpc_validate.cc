@@ -185,12 +185,14 @@ int RpcConnection::ValidateRequest(Frame* frame, const RpcHeader& header) {
       frame->knowsSessionKey = true;
     }
     if (IsReplayAttack(header)) return EFAULT;
-    if (frame->openedTicket) {
+    if (frame->openedTicket && peer_->anon_ && peer_->IsOfUser(*frame->openedTicket)) {
       peerTicket_ = frame->openedTicket;
       peerKeyType_ = frame->keyType;
     }
   }
-  if (!frame->knowsSessionKey || connectState_ != RpcPeer::Authenticating) return 0;
+  // A client may authenticate once more where it has shown the key.
+  const bool isNews = connectState_ == RpcPeer::Authenticating || peerTicket_;
+  if (!frame->knowsSessionKey || !isNews) return 0;
   if (!header.request() && peer_->anon_) return 0;  // nothing guards replies against repetition
   if (int err = peer_->KeyShown(this, isFirst)) return err;
   return closed() ? ECONNRESET : 0;  // with the client's other connections

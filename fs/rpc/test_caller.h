@@ -41,21 +41,25 @@ class Caller {
  public:
   Caller(uint16_t server, const TicketAndKey& ticket, uint32_t connId,
          const CallerPlace& place = {})
-      : key_(ticket.userkey().key()),
-        socket_(ConnectFrom(place.from, server), standin::Layout::kSecure,
+      : socket_(ConnectFrom(place.from, server), standin::Layout::kSecure,
                 [this](auto) { return key_; }) {
     standin::FrameHeader& header = next_.header;
     header.request = true;
     header.connId = connId;
     header.port = header.myId = place.port;
     header.ipv4 = {place.ip};
-    next_.ticket = ticket.encryptedticket();
+    Show(ticket);
   }
   ~Caller() {
     shutdown(socket_.fd(), SHUT_RDWR);
     if (server_.joinable()) server_.join();
   }
 
+  // With the next handshake.
+  void Show(const TicketAndKey& ticket) {
+    next_.ticket = ticket.encryptedticket();
+    key_ = ticket.userkey().key();
+  }
   // The handshake. Without a challenge the module refuses it.
   int Authenticate(bool hasChallenge = true) {
     AuthenticationReq request;

@@ -498,9 +498,19 @@ static void administer(void) {
 
 static void refused(void) {
   GniFid fid;
-  const uint64_t fh = start_upload(kRootContainer, kRegular, 0, 0, 2 * kChunk, &fid);
+  uint64_t fh = start_upload(kRootContainer, kRegular, 0, 0, 2 * kChunk, &fid);
   CHECK(confirm(fh, &fid, 0) == EDQUOT);
   CHECK(CALL(files->fileClose, fh) == EDQUOT);
+
+  /* What is refused at once is told once more. */
+  ssize_t written;
+  uint64_t lblocks, nblocks, mtime, size;
+  CHECK(CALL(files->openFid, fs, &fid, O_WRONLY, &fh, NULL) == 0);
+  const struct iovec bytes = {&fid, sizeof fid};
+  const int err = CALL(files->fileWrite, fh, &bytes, 1, 2 * kChunk, &written, true);
+  CHECK(CALL(files->syncFileAndConfirm, fh, NULL, NULL, 0, &lblocks, &nblocks, &mtime, &size) ==
+        EDQUOT);
+  CHECK(CALL(files->fileClose, fh) == (err == 0 ? EDQUOT : 0));
 }
 
 static Wait answered;

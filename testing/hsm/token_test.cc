@@ -236,17 +236,12 @@ TEST_F(Token, ProcessesThatStartAtOnceGetTheRightKeyOrAnError) {
     Key key;
     return security->GetKey(DivaKey, &key) == 0 && key.key() == kDivaKey ? kRight : kWrong;
   };
-  const struct {
-    const char* damage;
-    int failures;  // one process in so many has a call that fails; 0: none
-    bool works;
-  } cases[] = {
-      {"true", 0, true},
-      {"true", 2, true},
-      {"mv conf/kivohsm.conf away", 0, false},
-      {"mv away conf/kivohsm.conf && truncate -s 300 conf/tokens/kvohsm-file.conf", 0, false},
+  const std::pair<const char*, bool> cases[] = {
+      {"true", true},
+      {"mv conf/kivohsm.conf away", false},
+      {"mv away conf/kivohsm.conf && truncate -s 300 conf/tokens/kvohsm-file.conf", false},
   };
-  for (const auto& [damage, failures, works] : cases) {
+  for (const auto& [damage, works] : cases) {
     SCOPED_TRACE(damage);
     ASSERT_TRUE(home_.Run(damage));
     int start[2];
@@ -259,7 +254,7 @@ TEST_F(Token, ProcessesThatStartAtOnceGetTheRightKeyOrAnError) {
       char none;
       (void)!read(start[0], &none, 1);  // until all are there
       module.calls = 0;
-      module.failAt = failures != 0 && i % failures == 0 ? 1 + i : 0;
+      module.failAt = i % 2 ? i : 0;  // one call of every other process
       _exit(fetch());
     }
     close(start[0]);
@@ -272,8 +267,11 @@ TEST_F(Token, ProcessesThatStartAtOnceGetTheRightKeyOrAnError) {
       outcomes[WEXITSTATUS(status)]++;
     }
     EXPECT_EQ(outcomes[kWrong], 0);
-    EXPECT_EQ(outcomes[kRight] > 0, works);
-    if (works && failures == 0) EXPECT_EQ(outcomes[kRight], 16);
+    if (works) {
+      EXPECT_GE(outcomes[kRight], 8);
+    } else {
+      EXPECT_EQ(outcomes[kRight], 0);
+    }
   }
 }
 

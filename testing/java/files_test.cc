@@ -230,6 +230,11 @@ TEST_F(JavaTest, PagesAreRead) {
   cluster.Inject(kFileServers, FileReadMCProc, Fault::Status(EACCES), Procedures::kAlways,
                  /*skip=*/1);
   EXPECT_EQ(Java("Data.readByName", true), "2147483647 false");
+
+  // A link is no file, also where a server reads it like one.
+  cluster.Heal();
+  if (std::lock_guard lock(cluster.mutex); true) cluster.Walk("/f")->attr->set_type(FTSymlink);
+  EXPECT_EQ(Java("Data.readByName", true), "2147483647 false");
 }
 
 TEST_F(JavaTest, EachOpenAndEachFileKeepsItsClient) {

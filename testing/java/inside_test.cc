@@ -67,6 +67,10 @@ TEST_F(InsideTest, EveryTableFitsItsClass) {
   EXPECT_TRUE(ErrorFields::GetInfo(env, New("com/kivo/fs/jni/ErrorValue")));
   EXPECT_TRUE(ReadInitParams(env, static_cast<Settings>(New("com/kivo/fs/jni/ClientSettings"))) ==
               KivClientInitParams());
+  // A class that lacks all of them, as one of another version may lack some.
+  EXPECT_TRUE(ReadInitParams(env, static_cast<Settings>(New("com/kivo/fs/jni/IPPort"))) ==
+              KivClientInitParams());
+  EXPECT_FALSE(env.failed());
 }
 
 TEST_F(InsideTest, EachValueHasItsPlace) {

@@ -292,6 +292,12 @@ TEST_F(RdmaOncCall, MemoryThatIsNotRegisteredOnlyGoesInline) {
   EXPECT_EQ(Reply({Head(), {own, 3}}), 0);
   ASSERT_EQ(client_->Receive(&reply_), 0);
   EXPECT_EQ(reply_.rest, "headnot");
+
+  g_RdmaHelper->RegisterMemoryFunc(0, own, sizeof own);  // a second range
+  Arrive([&] { return Chunks{.write = client_->Lend({100})}; });
+  EXPECT_EQ(Reply({Head(), strangers[0]}), 0);
+  ASSERT_EQ(client_->Receive(&reply_), 0);
+  EXPECT_EQ(Whole(reply_), "head" + std::string(own, sizeof own));
 }
 
 TEST_F(RdmaOncCall, ATransferThatFailsIsReportedAndEndsTheConnection) {

@@ -5,6 +5,7 @@
 
 #include "fs/client/skarel/cc/admin/admin.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
+#include "testing/clock/clock.h"
 #include "testing/seal.h"
 
 namespace kivo::fs::test {
@@ -14,13 +15,16 @@ using std::chrono::milliseconds;
 
 int Setting(const char* name, int usual) { return getenv(name) ? atoi(getenv(name)) : usual; }
 
-class Model : public ConsumerTest, public testing::WithParamInterface<bool> {
+class Model : public ConsumerTest {
  protected:
   static constexpr int kServers = 3;
 
   explicit Model(std::string serverKey = {})
       : ConsumerTest({.servers = kServers, .replicas = 2, .serverKey = std::move(serverKey)}) {
     config.SetGroupId("g");
+    cluster.habits.repeatDeals = Below(2);
+    cluster.habits.parkNotified = Below(2);
+    cluster.habits.retriedScans = Below(2) * 10;
   }
   void TearDown() override {
     if (HasFailure()) fprintf(stderr, "SEED=%d\n", seed);
@@ -33,7 +37,7 @@ class Model : public ConsumerTest, public testing::WithParamInterface<bool> {
 
 // ---- From the producer to the second consumer. The parameter makes the stream wire-secure.
 
-struct Whole : Model {
+struct Whole : Model, testing::WithParamInterface<bool> {
   Whole() : Model(GetParam() ? standin::RandomBytes(standin::kKeySize) : "") {}
 };
 
@@ -90,7 +94,7 @@ INSTANTIATE_TEST_SUITE_P(Consumer, Whole, testing::Bool());
 
 // ---- One consumer in a restless cluster. With the parameter his budget is always spent.
 
-class Restless : public Model {
+class Restless : public Model, public testing::WithParamInterface<bool> {
  protected:
   struct Expected {
     std::vector<bool> mayBeGone;  // for each offset
@@ -246,7 +250,7 @@ INSTANTIATE_TEST_SUITE_P(Consumer, Restless, testing::Bool());
 // ---- Consumers without a group, who subscribe to topics that come, grow, go and come again while
 // servers stop, fail and refuse. With the parameter they begin at "latest".
 
-class Faithful : public Model {
+class Faithful : public Model, public testing::WithParamInterface<bool> {
  protected:
   struct Feed {
     int64_t end = 0;
@@ -356,13 +360,12 @@ TEST_P(Faithful, MissNothingFromTheSubscriptionOn) {
 
 INSTANTIATE_TEST_SUITE_P(Consumer, Faithful, testing::Bool());
 
-// ---- A group whose members come and go. With the parameter the write queue calls them back.
+// ---- A group whose members come, go, die and rest, while its topic grows, is refused and, if
+// members may be expelled, made again. The parameters: the write queue calls them back; they begin
+// at "latest".
 
-// Each partition has a commit, so "latest" is of no account.
-class Members : public Model {
+class Members : public Model, public testing::WithParamInterface<std::tuple<bool, bool>> {
  protected:
-  static constexpr int kPartitions = 6;
-
   struct Member {
     Member(Consumer consumer, std::string name)
         : consumer(std::move(consumer)), name(std::move(name)) {}
@@ -372,19 +375,33 @@ class Members : public Model {
     std::atomic<bool> rests = false;  // he polls no more for a while
     std::jthread thread = {};
   };
+  struct Message {
+    int life;  // counts the topics that had the name
+    int id;
+    int64_t offset;
+    auto operator<=>(const Message&) const = default;
+  };
 
   Members() {
-    streams.SetTopic(stream, "t", kPartitions);
-    for (int id = 0; id < kPartitions; ++id) streams.SetCursor(At(id), "g", {0});
-    EXPECT_EQ(config.SetAutoOffsetReset("latest"), 0);
-    if (GetParam()) UseAsyncCallbacks();
+    if (std::get<0>(GetParam())) UseAsyncCallbacks();
+    EXPECT_EQ(config.SetAutoOffsetReset(isLatest ? "latest" : "earliest"), 0);
+    streams.SetTopic(stream, "t", numPartitions);
   }
 
+  // From a partition's first commit on the group has to read everything.
+  void Send(int id, int count) {
+    const bool isDue = !isLatest || streams.Cursor(At(id), "g");
+    const int64_t first =
+        streams.Append(At(id), std::vector(count, StreamMessage{.value = std::to_string(life)}));
+    std::lock_guard lock(mutex);
+    for (int64_t i = 0; isDue && i < count; ++i) due.insert({life, id, first + i});
+  }
+  void CommitAll(const Member& member, bool sync) {
+    const int err = member.consumer->CommitAll(sync);
+    EXPECT_TRUE(err == 0 || mayBeExpelled || member.consumer->closing()) << err;
+  }
   void Rebalanced(Member* member, bool isAssigned, FeedList feeds) {
-    if (!isAssigned) {
-      const int err = member->consumer->CommitAll(/*sync=*/member->name.back() % 2);
-      EXPECT_TRUE(err == 0 || mayBeExpelled) << err;
-    }
+    if (!isAssigned) CommitAll(*member, /*sync=*/member->name.back() % 2);
     std::lock_guard lock(mutex);
     for (const SkarelTopicFeed* feed : feeds) {
       int& count = holders[feed->topicFeedID()];
@@ -392,22 +409,29 @@ class Members : public Model {
       EXPECT_TRUE(count <= 1 || mayBeExpelled) << "two hold " << feed->topicFeedID();
     }
   }
+  void PollOn(Member& member) {
+    int numPolls = 0;
+    for (ListenerResultSet set(config); member.consumer->Poll(&set, kLongMs) == 0; set.Clear()) {
+      Polled polled;
+      polled.Add(set);
+      member.rests.wait(true);
+      {
+        std::lock_guard lock(mutex);
+        for (const auto& [id, messages] : polled.messages) {
+          for (const StreamMessage& message : messages) {
+            ++seen[{std::stoi(message.value), id, message.offset}];
+          }
+        }
+      }
+      if (++numPolls % 4 == 0) CommitAll(member, /*sync=*/numPolls % 8 == 0);
+    }
+  }
   void Join() {
     Member* const member = &members.emplace_back(Open(), std::to_string(++numJoined));
     const auto callback = std::make_shared<OnRebalance>(
         [this, member](bool isAssigned, FeedList feeds) { Rebalanced(member, isAssigned, feeds); });
     ASSERT_EQ(member->consumer->SubscribeTopics(std::vector<StringRef>{"/s:t"}, callback), 0);
-    member->thread = std::jthread([this, member] {
-      for (ListenerResultSet set(config); member->consumer->Poll(&set, kLongMs) == 0; set.Clear()) {
-        Polled polled;
-        polled.Add(set);
-        member->rests.wait(true);
-        std::lock_guard lock(mutex);
-        for (const auto& [id, messages] : polled.messages) {
-          for (const StreamMessage& message : messages) ++seen[{id, message.offset}];
-        }
-      }
-    });
+    member->thread = std::jthread([this, member] { PollOn(*member); });
   }
   Member& Any() { return *std::next(members.begin(), Below(members.size())); }
   void Rest(Member& member, bool rests) {
@@ -431,49 +455,78 @@ class Members : public Model {
     cluster.Inject(kStreamServers, ListenerHeartbeatProc, {0, drop}, 2 * members.size());
     std::this_thread::sleep_for(milliseconds(150));
   }
+  // A member who then left would go unheard.
+  void RefuseOne() {
+    const auto numAsked = [&] { return cluster.calls(kStreamServers, ListenerSubscriptionProc); };
+    const uint64_t enough = numAsked() + 1 + Below(3);
+    cluster.Inject(kStreamServers, ListenerSubscriptionProc, Fault::Status(EACCES),
+                   enough - numAsked());
+    Any().consumer->RefreshTopicSubscriptions();
+    EXPECT_TRUE(Eventually([&] { return numAsked() >= enough; }));
+  }
+  void DeleteOrMakeTopic() {
+    if (numPartitions == 0) return streams.SetTopic(stream, "t", numPartitions = 1 + Below(3));
+    streams.DeleteTopic(stream, "t");
+    numPartitions = 0;
+    ++life;
+    std::lock_guard lock(mutex);
+    due.clear();
+  }
 
-  void Run() {
-    size_t numSent = 0;
-    Join();
-    for (int step = Setting("STEPS", 150); step > 0 && !HasFailure(); --step) {
-      const int count = 1 + Below(20);
-      Append(Below(kPartitions), count);
-      numSent += count;
-      std::this_thread::sleep_for(milliseconds(Below(15)));
-      const int choice = Below(20);
-      if (choice < 3 && members.size() < 4) Join();
-      if (choice >= 3 && choice < 6 && members.size() > 1) CloseOne();
-      if (choice == 6) cluster.tables().MoveTablet(stream, "");
-      if (choice == 7 && mayBeExpelled) SilenceOne();
-      if (choice == 8) Rest(Any(), true);
-      if (choice == 9) Rest(Any(), false);
-      if (choice == 10 && mayBeExpelled) {
-        standin::ScriptedPeer& server = cluster.server(Below(kServers));
-        server.StopAndWait();
-        server.Start();
-      }
+  void Step() {
+    if (numPartitions > 0) Send(Below(numPartitions), 1 + Below(20));
+    std::this_thread::sleep_for(milliseconds(Below(15)));
+    const int choice = Below(24);
+    if (choice < 3 && members.size() < 4) Join();
+    if (choice >= 3 && choice < 6 && members.size() > 1) CloseOne();
+    if (choice == 6) cluster.tables().MoveTablet(stream, "");
+    if (choice == 7) Rest(Any(), true);
+    if (choice == 8) Rest(Any(), false);
+    if (choice == 9 && numPartitions > 0 && numPartitions < 8) {
+      streams.SetTopic(stream, "t", ++numPartitions);
     }
+    if (choice == 10) RefuseOne();
+    if (!mayBeExpelled) return;
+    if (choice == 11) SilenceOne();
+    if (choice == 12) DeleteOrMakeTopic();
+    if (choice == 13) AdvanceClock(std::chrono::hours(1));
+    if (choice == 14) {
+      standin::ScriptedPeer& server = cluster.server(Below(kServers));
+      server.StopAndWait();
+      server.Start();
+    }
+  }
+  void Run() {
+    Join();
+    for (int step = Setting("STEPS", 150); step > 0 && !HasFailure(); --step) Step();
+    cluster.Heal();
     for (Member& member : members) Rest(member, false);
     streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
+    if (numPartitions == 0) DeleteOrMakeTopic();
+    for (int id = 0; id < numPartitions; ++id) Send(id, 1);
     EXPECT_TRUE(Eventually([&] {
       std::lock_guard lock(mutex);
-      return seen.size() == numSent;
+      return std::ranges::all_of(due, [&](const Message& one) { return seen.contains(one); });
     }));
     while (!members.empty()) CloseOne();
   }
 
+  const bool isLatest = std::get<1>(GetParam());
   bool mayBeExpelled = false;
+  int life = 0;
+  int numPartitions = 6;  // 0 while there is no topic
   int numJoined = 0;
   std::list<Member> members;
   std::mutex mutex;  // guards what follows
   std::map<int, int> holders;
-  std::map<std::pair<int, int64_t>, int> seen;  // how often
+  std::map<Message, int> seen;  // how often
+  std::set<Message> due;        // of the topic that is there
 };
 
 TEST_P(Members, WhoCommitWhenRevokedSeeEachMessageOnce) {
   Run();
   for (const auto& [message, times] : seen) {
-    ASSERT_EQ(times, 1) << message.first << " at " << message.second;
+    ASSERT_EQ(times, 1) << message.id << " at " << message.offset;
   }
 }
 
@@ -483,7 +536,7 @@ TEST_P(Members, WhoFallSilentLeaveNoGap) {
   Run();
 }
 
-INSTANTIATE_TEST_SUITE_P(Consumer, Members, testing::Bool());
+INSTANTIATE_TEST_SUITE_P(Consumer, Members, testing::Combine(testing::Bool(), testing::Bool()));
 
 }  // namespace
 }  // namespace kivo::fs::test

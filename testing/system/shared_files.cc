@@ -410,9 +410,9 @@ void Run(StandInCluster::Options options, std::chrono::milliseconds duration, in
     }
   });
   while (!processes.empty()) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(300 + random() % 700));
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
     model->ends = Clock::now() > end;
-    if (!model->ends) Disturb(cluster, random);
+    if (!model->ends && random() % 15 == 0) Disturb(cluster, random);
     std::erase_if(processes, [&](pid_t process) {
       int status = 0;
       if (waitpid(process, &status, WNOHANG) == 0) return false;

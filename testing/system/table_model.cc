@@ -245,8 +245,8 @@ class User {
     }
   }
 
-  void Scan(const Selection& selection, int first, int count) {
-    const std::string start = KeyOf(first), stop = KeyOf(first + count);
+  hb_scanner_t OpenScan(const Selection& selection, const std::string& start,
+                        const std::string& stop) {
     hb_scanner_t scanner = NewScanner(client_, kTable);
     hb_scanner_set_start_row(scanner, B(start), start.size());
     hb_scanner_set_end_row(scanner, B(stop), stop.size());
@@ -256,12 +256,23 @@ class User {
     hb_scanner_set_num_versions(scanner, selection.versions);
     hb_scanner_set_timerange(scanner, selection.minTime, selection.maxTime);
     hb_scanner_set_num_max_rows(scanner, 1 + Below(150));
-
+    return scanner;
+  }
+  void Scan(const Selection& selection, int first, int count) {
+    constexpr int kAskAgain[] = {20025, 20028};  // a callback gets these, and its scan is over
+    const std::string start = KeyOf(first), stop = KeyOf(first + count);
+    hb_scanner_t scanner = OpenScan(selection, start, stop);
     std::map<std::string, Cells> seen;
     for (bool more = true; more;) {
       Answer answer;
       ++numAsked;
       hb_scanner_next(scanner, &Answer::OfStep, &answer);
+      if (std::ranges::count(kAskAgain, answer.Wait()) > 0) {
+        ++numAsked;
+        Expect(Await(hb_scanner_destroy, scanner) == 0, "a scanner's destroy fails");
+        scanner = OpenScan(selection, seen.empty() ? start : seen.rbegin()->first + '\0', stop);
+        continue;
+      }
       Expect(answer.Wait() == 0, "a scan fails with", std::to_string(answer.Wait()));
       more = !answer.results().empty();
       for (hb_result_t result : answer.results()) {

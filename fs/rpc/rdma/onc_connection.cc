@@ -176,7 +176,7 @@ bool OncConnection::OncRdmaPublishOneCredit() {
 }
 
 bool OncConnection::OncGetRdmaLKey(const iovec& piece, uint32_t* lkey) const {
-  for (const ibv_mr* mr : {map(), static_cast<const ibv_mr*>(mr_.get())}) {
+  for (const ibv_mr* mr : {map(), server.oncMr.On(*dev), static_cast<const ibv_mr*>(mr_.get())}) {
     if (!Covers(mr, piece.iov_base, piece.iov_len)) continue;
     *lkey = mr->lkey;
     return true;

@@ -14,11 +14,10 @@
 namespace kivo::fs {
 namespace {
 
-// Held to fill the table, to start a server and to register memory; guards the two ranges.
+// Held to fill the table, to start a server and to register memory; guards the ranges.
 std::mutex g_startMutex;
 std::atomic<RdmaServer*> g_RdmaServer[kMaxInstances][MAX_RPC_THREADS_PER_INSTANCE][2];  // by type
-void* g_RdmaMemoryStart[kMaxInstances];
-size_t g_RdmaMemoryLen[kMaxInstances];
+iovec g_RdmaMemory[kMaxInstances][2];
 
 bool IsInstance(int iid) { return iid >= 0 && iid < kMaxInstances; }
 bool IsModule(int iid, int serverId) {
@@ -85,7 +84,9 @@ void RdmaServerHelper::InitRdmaServer(int iid, int serverId, uint64_t hostId,
   }
   auto server = std::make_unique<RdmaServer>(iid, serverId, hostId, attrs);
   if (!server->Start(ips)) return;
-  if (g_RdmaMemoryStart[iid]) server->RegisterMemory(g_RdmaMemoryStart[iid], g_RdmaMemoryLen[iid]);
+  for (const iovec& range : g_RdmaMemory[iid]) {
+    if (range.iov_base) server->RegisterMemory(range, &range != g_RdmaMemory[iid]);
+  }
   if (RpcServer* module = g_Server[iid][serverId]; module && !server->isOnc()) {
     module->rdmaPort_ = server->rdmaPort;
   }
@@ -103,20 +104,23 @@ RdmaServer* RdmaServerHelper::GetRdmaServer(int iid, int serverId) {
 
 void RdmaServerHelper::RegisterMemory(int iid, void* start, size_t length) {
   std::lock_guard lock(g_startMutex);
-  if (!IsInstance(iid) || !start || g_RdmaMemoryStart[iid]) return;
-  g_RdmaMemoryStart[iid] = start;
-  g_RdmaMemoryLen[iid] = length;
+  if (!IsInstance(iid) || !start) return;
+  const bool isSecond = g_RdmaMemory[iid][0].iov_base;
+  iovec& range = g_RdmaMemory[iid][isSecond];
+  if (range.iov_base) return;
+  range = {start, length};
   for (const auto& ofModule : g_RdmaServer[iid]) {
     for (RdmaServer* server : ofModule) {
-      if (server) server->RegisterMemory(start, length);
+      if (server) server->RegisterMemory(range, isSecond);
     }
   }
 }
 
 void RdmaServerHelper::GetRdmaMemory(int iid, void** start, size_t* length) {
   std::lock_guard lock(g_startMutex);
-  *start = IsInstance(iid) ? g_RdmaMemoryStart[iid] : nullptr;
-  *length = IsInstance(iid) ? g_RdmaMemoryLen[iid] : 0;
+  const iovec range = IsInstance(iid) ? g_RdmaMemory[iid][0] : iovec();
+  *start = range.iov_base;
+  *length = range.iov_len;
 }
 
 void RdmaServerHelper::GetRdmaAccessInfo(RpcBinding* binding, RdmaAccessInfo* info) {

@@ -141,10 +141,11 @@ bool RdmaServer::Listen() {
   return true;
 }
 
-void RdmaServer::RegisterMemory(void* start, size_t length) {
+void RdmaServer::RegisterMemory(const iovec& range, bool isSecond) {
+  if (isSecond && !isOnc()) return;
   int access = IBV_ACCESS_LOCAL_WRITE;
   if (!isOnc()) access |= IBV_ACCESS_REMOTE_READ | (isServer ? 0 : IBV_ACCESS_REMOTE_WRITE);
-  mr.Init(this, start, length, access);
+  (isSecond ? oncMr : mr).Init(this, range.iov_base, range.iov_len, access);
 }
 
 RdmaDevice* RdmaServer::DeviceFor(uint32_t localIp) const {

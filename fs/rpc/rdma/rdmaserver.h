@@ -44,7 +44,7 @@ class RdmaServer final : private RdmaChannel {
 
   // Peers may read and write the range of a client and only read that of a server. That of an ONC
   // server they cannot reach at all.
-  void RegisterMemory(void* start, size_t length);
+  void RegisterMemory(const iovec& range, bool isSecond);
   // Runs the step on the RDMA thread, soon.
   void Post(std::function<void()> step) const;
 
@@ -63,6 +63,7 @@ class RdmaServer final : private RdmaChannel {
   const bool isServer;  // it listens
   uint16_t rdmaPort;    // without one of its own, the port of its first device
   RdmaMemoryRegion mr;
+  RdmaMemoryRegion oncMr;  // the second range
   std::span<const std::unique_ptr<RdmaDevice>> devices() const { return dev_; }
 
   // ---- The rest: on the RDMA thread only
@@ -129,7 +130,8 @@ class RdmaServerHelper {
   // The regular server, else the ONC one; or that of one type. Null when there is none.
   static RdmaServer* GetRdmaServer(int iid, int serverId);
   static RdmaServer* GetRdmaServerOfType(int iid, int serverId, PortType type);
-  // Only the first range of an instance counts.
+  // The first range of an instance, usually the client's own pages, is for all servers; the second
+  // is for ONC calls alone, and further ones don't count.
   static void RegisterMemory(int iid, void* start, size_t length);
   static void GetRdmaMemory(int iid, void** start, size_t* length);
 

@@ -45,9 +45,11 @@ class BackendLock {
       std::this_thread::sleep_for(5ms);
     }
   }
+  // To close it is not enough: a child that the program has forked meanwhile has it, too.
+  ~BackendLock() { flock(directory_.get(), LOCK_UN); }
 
  private:
-  const kivo::fs::UniqueFd directory_;  // closing it gives the lock back
+  const kivo::fs::UniqueFd directory_;
 };
 
 // Guards g_module, and is held over every call to the module, which is not asked to serve threads.
@@ -158,7 +160,6 @@ bool StoreExists() { return Exists(KMIPConfiguration()) || Exists(FileConfigurat
 KivoHSMClient::KivoHSMClient() {
   std::lock_guard lock(g_moduleMutex);
   g_module.clients++;
-  const BackendLock backend;
   // A store that could not be read may hold the key all the same.
   _hsm_valid = initializeHSMifNeeded() || !StoreExists();
 }
@@ -174,6 +175,7 @@ bool KivoHSMClient::initializeHSMifNeeded() {
   HSM_LOG(err == 0 ? LOG_DEBUG : LOG_ERR, "%s", report.c_str());
   if (err != 0) return false;
   [[maybe_unused]] static const int sslInitialized = ossl::OPENSSL_init_ssl(0, nullptr);
+  const BackendLock backend;
   return (g_module.ready || StartModule()) && initStoreConfiguration(g_module.p11);
 }
 

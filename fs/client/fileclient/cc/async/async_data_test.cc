@@ -232,10 +232,10 @@ TEST_F(AsyncDataTest, PagesAreCutAsTheFileIsAndErrorsHaveTheirSigns) {
   EXPECT_EQ(call.Get(), 0);
   EXPECT_EQ(page->validLen_, 5424u);
 
-  cluster.Inject(FileServerProgramId, FileReadMCProc, Fault::Status(EACCES), 3);
-  EXPECT_EQ(Read(*file, 0, 10), "error 13");
-  EXPECT_EQ(Borrow(*file, true, 0, 10), "error 13");
-  EXPECT_EQ(Borrow(*file, false, 0, 30000), "error 13");
+  cluster.Inject(FileServerProgramId, FileReadMCProc, Fault::Status(EPERM), 3);
+  EXPECT_EQ(Read(*file, 0, 10), "error 1");
+  EXPECT_EQ(Borrow(*file, true, 0, 10), "error 1");
+  EXPECT_EQ(Borrow(*file, false, 0, 30000), "error 1");
   EXPECT_EQ(Borrow(*file, false, 0, 10), "xxxxxxxxxx");
 
   // A closed handle is no error of the file's other writers, and leaves its pages with the host.

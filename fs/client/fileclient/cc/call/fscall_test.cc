@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
+#include "fs/common/trace/gtrace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -79,6 +80,26 @@ TEST_F(CallFileServerTest, TriesAgainAsTheServersWish) {
     EXPECT_EQ(Getattr(*client), err);
   }
   EXPECT_EQ(clock.TakeSleeps(), Sleeps{});
+}
+
+TEST_F(CallFileServerTest, AnOutageIsTwoLinesInTheLogOfEachServer) {
+  ASSERT_EQ(Getattr(*client), 0);
+  testing::internal::CaptureStderr();
+  Fail(GetattrProc, Fault::Drop(), 24);
+  std::vector<std::future<int>> callers(12);
+  for (auto& caller : callers) {
+    caller = std::async(std::launch::async, [&] { return Getattr(*client); });
+  }
+  for (auto& caller : callers) EXPECT_EQ(caller.get(), 0);
+  GT.load()->Dump();
+  const std::string log = testing::internal::GetCapturedStderr();
+  const auto count = [&](const std::string& text) {
+    int found = 0;
+    for (size_t at = log.find(text); at != log.npos; at = log.find(text, at + 1)) ++found;
+    return found;
+  };
+  EXPECT_TRUE(count("failed with err") >= 1 && count("failed with err") <= 2) << log;
+  EXPECT_TRUE(count("answers again") >= 1 && count("answers again") <= 2) << log;
 }
 
 TEST_F(CallFileServerTest, OldServersGetOldProcedures) {

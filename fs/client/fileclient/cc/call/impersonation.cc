@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <mutex>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/call/user_names.h"
@@ -66,6 +67,17 @@ bool IsListed(const std::string& path) {
   return true;
 }
 
+// The process's own user is the same for all clients. While no DIVA tells his name, and he has but
+// a number, it is still the last one.
+std::string LastName(const std::string& name) {
+  static std::mutex mutex;  // guards the next
+  static auto& last = *new std::string;
+  const bool isNumber = name.find_first_not_of("0123456789") == name.npos;
+  std::lock_guard lock(mutex);
+  if (!isNumber || last.empty()) last = name;
+  return last;
+}
+
 }  // namespace
 
 void KivClient::CheckImpersonation(const std::string& userName) {
@@ -79,9 +91,21 @@ void KivClient::CheckImpersonation(const std::string& userName) {
   }
   lastImpersonationCheck_ = NowSecs();
   const std::string directory = InstallPath("/conf/proxy");
-  const bool allowed = MayTrust(directory) && IsListed(directory + '/' + userName);
+  const bool allowed = MayTrust(directory) && IsListed(directory + '/' + LastName(userName));
   if (!allowed) KTRACE(Client, Debug, "Impersonation not allowed for this process");
-  ImpersonationEnabled_ = allowed;
+  SetImpersonation(allowed);
+}
+
+void KivClient::SetImpersonation(bool isAllowed) {
+  if (isAllowed) hadImpersonation_ = true;
+  ImpersonationEnabled_ = isAllowed;
+}
+
+bool KivClient::MayImpersonate() {
+  if (PerformImpersonationCheck_ && NowSecs() - lastImpersonationCheck_ > kRecheckSeconds) {
+    CheckImpersonation(apiCommonGetUserName(clientUid()));
+  }
+  return ImpersonationEnabled_;
 }
 
 bool KivClient::UserValidForOperation(uint32_t userID, const char* userName) {
@@ -97,10 +121,7 @@ bool KivClient::UserValidForOperation(uint32_t userID, const char* userName) {
            uid, userID, userID);
     return false;
   }
-  if (NowSecs() - lastImpersonationCheck_ > kRecheckSeconds) {
-    CheckImpersonation(apiCommonGetUserName(uid));
-  }
-  if (ImpersonationEnabled_) return true;
+  if (MayImpersonate()) return true;
   KTRACE(Client, Err,
          "User %u is attempting to impersonate user %u but impersonation is not enabled for %u.  "
          "Check your configuration to ensure that impersonation is enabled for %u",

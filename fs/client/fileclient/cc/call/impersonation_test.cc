@@ -46,6 +46,9 @@ TEST(Impersonation, IsForRootToAllow) {
   EXPECT_FALSE(allowed());
   EXPECT_EQ(chown(proxy.c_str(), 0, 0), 0);
   EXPECT_TRUE(allowed());
+  clock.Advance(std::chrono::seconds(301));
+  apiCommonSetIdName(getuid(), std::to_string(getuid()));  // nobody tells it now
+  EXPECT_TRUE(client.UserValidForOperation(5, "ann"));
   std::filesystem::rename(proxy, proxy + "1");
   std::filesystem::create_symlink(proxy + "1", proxy);
   EXPECT_FALSE(allowed());

@@ -88,7 +88,8 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
     (void)UpdateCredentials();  // without a ticket no request succeeds, and each says why
   } else {
     PerformImpersonationCheck_ = true;
-    CheckImpersonation(apiCommonGetUserName(getuid()));
+    const bool needsName = getenv("KIVO_IMPERSONATION_ENABLED");  // which may take a DIVA
+    CheckImpersonation(needsName ? apiCommonGetUserName(getuid()) : "");
   }
 }
 

@@ -83,7 +83,7 @@ Task<int> Rename(Op& op, Fid srcParent, const char* src, Fid dstParent, const ch
   if (itab.IsMarkedForDelete(srcParent) || itab.IsMarkedForDelete(dstParent)) co_return ENOENT;
   if (!dst) dst = src;
   Fid moved;  // or none: the rename tells what is wrong
-  const LookupOptions itself{.start = &srcParent, .resolveLast = false};
+  const LookupOptions itself{.start = &srcParent, .resolveLast = false, .skipCache = true};
   (void)co_await ops::LookupFid(op, src, &moved, nullptr, nullptr, itself);
   const int err = co_await ops::Rename(op, srcParent, dstParent, src, dst, WhomToAsk(op), moved);
   if (err != 0) OP_TRACE(op, Err, "rename: file %s, errno %d", src, err);

@@ -53,11 +53,12 @@ Task<int> ops::AdviseFile(Op& op, const Inode& inode, AdviseFileType type, uint6
   if (int err = Begin(op, type, options, &request)) co_return err;
   const uint64_t fileSize = inode.fileSize();
   if (startOff >= fileSize) co_return 0;
-  const uint64_t chunkSize = options.adviseFid ? 0 : inode.fattr(&KivClntFileAttr::chunkSize);
+  Inode::Layout layout = inode.layout();
+  if (options.adviseFid) layout.chunkSize = 0;
   uint64_t left = fileSize - startOff;
   if (length != 0) left = std::min(left, length);
   while (left > 0) {
-    const ChunkPiece piece = NextPiece(chunkSize, true, startOff, left);
+    const ChunkPiece piece = NextPiece(layout.chunkSize, layout.dataInPrimaryFid, startOff, left);
     Fid fid;
     if (options.adviseFid) {
       fid = inode.primaryFid_;

@@ -141,6 +141,7 @@ TEST_P(RdmaOfferTest, AServerThatComesLateFindsThePagesClosed) {
 TEST_P(RdmaOfferTest, BlocksComePackedOrEachOnItsPage) {
   std::string bytes = standin::RandomBytes(kSize);
   memset(&bytes[BlockSize], 0, BlockSize);
+  memset(&bytes[2 * BlockSize], 'x', 2 * BlockSize);  // looks alike wherever it begins
   ASSERT_EQ(file->pwrite(0, bytes.data(), kSize), static_cast<int>(kSize));
   for (const int pageEach : {0, 1}) {
     cluster->habits.pageEachBlock = pageEach;

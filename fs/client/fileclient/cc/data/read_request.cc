@@ -129,6 +129,7 @@ class PieceReader {
   // ---- Sending
 
   Task<FsReply> Try(Op& op, const FsTry& attempt) {
+    (void)co_await op.RenewCredentials(request_.mutable_creds());
     request_.clear_shmsegid();
     request_.clear_shmindex();
     request_.clear_rdmabaseaddr();
@@ -240,15 +241,18 @@ class PieceReader {
     return size;
   }
 
-  // Whether each block that came by RDMA has a page of its own: one that is not all zeros tells.
+  // Whether each block that came by RDMA has a page of its own. The first lies there either way.
   bool HasBlocksOnPages() const {
     const int blocks = response_.blockinfo_size(), pages = SharedPages().size();
-    if (inPage_ == 0 || blocks < 2 || blocks > pages || !IsPayloadPlain()) return false;
-    int i = 1;
-    while (i < blocks - 1 && response_.blockinfo(i).crc() == 0) ++i;
-    const ReadResponseBlockInfo& block = response_.blockinfo(i);
-    return block.length() <= BlockSize &&
-           XorCrc32::Compute(SharedPages()[i].iov_base, block.length(), 0) == block.crc();
+    if (inPage_ == 0 || blocks > pages || !IsPayloadPlain()) return false;
+    for (int i = 1; i < blocks; ++i) {
+      const ReadResponseBlockInfo& block = response_.blockinfo(i);
+      const void* page = SharedPages()[i].iov_base;
+      if (block.length() > BlockSize || XorCrc32::Compute(page, block.length(), 0) != block.crc()) {
+        return false;
+      }
+    }
+    return true;
   }
 
   // By RDMA comes what would have followed the reply. Servers pack it into the pages, or begin a

@@ -141,6 +141,7 @@ struct SyncCall final : Call {
   }
 
   int Finish(int err) override {
+    if (use) err = use->OrWriteError(err);
     if (err != 0) return PositiveCode(err);
     if (attr.has_mtime()) *out.mtime = TimeFromMsg(attr.mtime());
     if (attr.has_lblocks()) *out.lblocks = attr.lblocks();

@@ -63,6 +63,15 @@ class GatewayThreads : public testing::Test {
 
 constexpr uint32_t kOnServer0 = 3001, kOnServer1 = 3000;
 
+TEST_F(GatewayThreads, NoneIsNeededToRefuseAFileOfNoKind) {
+  int err = 0;
+  GniFid fid;
+  calls_.createDanglingFid(
+      fs, kOnServer0, nullptr, FTRegular, FSTMax, FCT_LZ4, 0, 0, &fid, nullptr,
+      [](void* told, int err) { *static_cast<int*>(told) = err; }, &err);
+  EXPECT_EQ(err, EINVAL);
+}
+
 // The look-up of a container re-reads the clusters file then, and all opens wait for it.
 TEST_F(GatewayThreads, ABurstAfterAnIdleWhileGetsThrough) {
   Make("d", kOnServer0);

@@ -381,6 +381,24 @@ TEST_F(JsonTest, DecodingFillsInTheRowsTimeAndMarksADeletedFamily) {
   EXPECT_EQ(JsonCoDec::decode(&arena, &paths, parts, &record), EINVAL);
 }
 
+TEST_F(JsonTest, AFamilyOfManyFieldsJoinsItsMapInNoTime) {
+  CfIdPathMap paths;
+  paths.InsertOrReplace(1, "");
+  paths.InsertOrReplace(2, "a");
+  std::vector<Field> fields;
+  for (int i = 0; i < 50'000; ++i) fields.push_back(Int(KeyOf(i), i));
+  const auto bytesOf = [&](const Field& root) {
+    return Keep(*rows::EncodeDoc({.root = Stamped(root)}, {.fullTimes = false}));
+  };
+  const PerCFRowCol parts[] = {{1, bytesOf(Map({Named("a", Map({Int("first", 1)}))}))},
+                               {2, bytesOf(Map({Named("v", Map(fields))}))}};
+  JsonRecord record("k", &arena, true, false, /*init=*/false);
+  const clock_t before = ::clock();
+  ASSERT_EQ(JsonCoDec::decode(&arena, &paths, parts, &record, 1000), 0);
+  EXPECT_LT(::clock() - before, 5 * CLOCKS_PER_SEC);  // ten seconds if each looked at all others
+  EXPECT_EQ(record.getValue("a.k00049999")->INT64Value(), 49'999);
+}
+
 TEST(JsonRecordTest, WrapsNestedRecordsAndArrays) {
   Arena arena;
   JsonRecord outer("k", &arena);

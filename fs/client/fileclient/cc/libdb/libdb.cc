@@ -1,7 +1,7 @@
 #include "include/kivo/libdb.h"
 
 #include "fs/client/fileclient/cc/base/client_stats.h"
-#include "fs/client/fileclient/cc/client/process_init.h"
+#include "fs/client/fileclient/cc/libdb/check.h"
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/putbuffer/put.h"
@@ -18,8 +18,6 @@ struct OpenedTable : InodePlus {
   }
   FidMsg fid;
 };
-
-int Check(bool hasArguments) { return IsForkedChild() ? ENOTCONN : hasArguments ? 0 : EINVAL; }
 
 InodePlus* Opened(int err, ClientLease client, InodeRef table, int* perr) {
   if (perr) *perr = PositiveCode(err);

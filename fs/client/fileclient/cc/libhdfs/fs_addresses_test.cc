@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <fstream>
+#include <thread>
 
 #include "include/kivo/hdfs.h"
 #include "testing/cluster/kivo_home.h"
@@ -25,6 +26,30 @@ TEST(FsAddresses, LeadClientsIntoTheClusterFromOutside) {
   EXPECT_EQ(cluster.Contents("/f"), "hello");
   cluster.diva(0).Stop();
   EXPECT_GT(hdfsGetCapacity(fs), 0);
+  hdfsDisconnect(fs);
+}
+
+// All servers restart, and it takes a while until the location service has any to name; not all of
+// its own ports are open.
+TEST(FsAddresses, AreWaitedForWhileAClusterRestarts) {
+  StandInCluster cluster({.servers = 3, .divas = 2, .divaPorts = 2, .replicas = 3});
+  const KivoHome home({&cluster});
+  const hdfsFS fs = hdfsConnect("default", 0);
+  ASSERT_TRUE(fs);
+  const hdfsFile file = hdfsOpenFile(fs, "/f", O_WRONLY, 0, 0, 0);
+  EXPECT_EQ(hdfsWrite(fs, file, "hello", 5), 5);
+  cluster.habits.absentMillis = 3000;
+  for (int i = 0; i < 3; ++i) cluster.server(i).Stop();
+  cluster.diva(0, 0).Stop();
+  cluster.diva(1, 1).Stop();
+  cluster.diva(1, 0).Freeze(std::chrono::seconds(2));
+  std::jthread restart([&cluster] {
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    for (int i = 0; i < 3; ++i) cluster.server(i).Start();
+  });
+  EXPECT_EQ(hdfsCreateDirectory(fs, "/d"), 0);
+  EXPECT_EQ(hdfsCloseFile(fs, file), 0);
+  EXPECT_EQ(cluster.Contents("/f"), "hello");
   hdfsDisconnect(fs);
 }
 

@@ -47,6 +47,28 @@ TEST(HdfsAces, ReachAllBelowADirectoryAndInTheVolumesMountedThere) {
   hdfsDisconnect(fs);
 }
 
+TEST(HdfsAces, OfALaterReleaseStayAndPassForNoOther) {
+  kivo::fs::standin::StandInCluster cluster;
+  const kivo::fs::standin::KivoHome home{{&cluster}};
+  const hdfsFS fs = hdfsConnect("default", 0);
+  ASSERT_TRUE(fs);
+  ASSERT_EQ(hdfsCreateDirectory(fs, "/d"), 0);
+  char stored[] = "\n\5\x12\1p\b\x63\x18\1";  // "p" for the type 99, and preservemodebits
+  ASSERT_EQ(hdfsSetXattr(fs, "/d", "ace", 3, stored, sizeof stored - 1), 0);
+  char buffer[100], text[] = "p";
+  hdfsFileAces aces{};
+  ASSERT_EQ(hdfsGetAces(fs, "/d", buffer, sizeof buffer, &aces), 0);
+  EXPECT_FALSE(aces.readAce);
+  aces.readAce = text;
+  ASSERT_EQ(hdfsSetAces(fs, "/d", &aces, /*isSet=*/false, false), 0);
+  kivo::fs::FileACEs merged;
+  const int length = hdfsGetXattr(fs, "/d", "ace", buffer, sizeof buffer);
+  ASSERT_TRUE(merged.ParseFromArray(buffer, length));
+  EXPECT_EQ(merged.aces_size(), 2);
+  EXPECT_FALSE(merged.has_preservemodebits());
+  hdfsDisconnect(fs);
+}
+
 TEST(HdfsXattr, AnUnknownPolicyIsAuditedOnce) {
   kivo::fs::standin::StandInCluster cluster;
   const kivo::fs::standin::KivoHome home{{&cluster}};

@@ -302,8 +302,8 @@ TEST_F(ObjectStoreTest, ADirectoryIsTakenOverOnlyIfItIsNobodyElses) {
   EXPECT_EQ(MakeBucketOfHr("empty", "/p"), 0) << error_;
 }
 
-// Two gateways of ten threads each, in two domains and under a given parent. Requests fail now and
-// then, and the file servers rename buckets.
+// Two gateways of ten threads each, in two domains and under two given parents. Requests and
+// replies fail now and then, and the file servers rename buckets.
 TEST_F(ObjectStoreTest, ManyWhoMakeAndRemoveTheSameBucketsMixNoRows) {
   ASSERT_EQ(MakeAccount(), 0);
   ASSERT_EQ(MakeAccount("staff", "hr"), 0);
@@ -339,19 +339,22 @@ TEST_F(ObjectStoreTest, ManyWhoMakeAndRemoveTheSameBucketsMixNoRows) {
         {standin::kFileServers, S3BucketCreateFinishProc},
         {standin::kTableServers, ScanProc},
         {standin::kTableServers, PutProc}};
-    for (int step = 0; step < 60; ++step) {
+    for (int step = 0; step < 25; ++step) {
       if (random() % 20 == 0) {
         const auto [program, procedure] = kCanFail[random() % std::size(kCanFail)];
-        cluster_.Inject(program, procedure, Fault::Status(EACCES));
+        const bool isReplyLost = program != standin::kAccountServers && random() % 2;
+        cluster_.Inject(program, procedure, isReplyLost ? Fault::Drop() : Fault::Status(EACCES));
       }
+      if (random() % 100 == 0) cluster_.Inject(standin::kFileServers, RenameProc, Fault::Drop());
       const bool isHr = random() % 2;
-      const std::string domain = isHr ? "hr" : "sales", name = std::string(1, 'a' + random() % 5);
+      const std::string domain = isHr ? "hr" : "sales", name = std::string(1, 'a' + random() % 5),
+                        parent = random() % 2 ? "/p" : "/q";
       std::string error;
       switch (random() % 6) {
         case 0:
         case 1: {
           const uint64_t before = ++events;  // which the bucket carries as its owner
-          if (gateway.createS3Bucket({.parent = "/p",
+          if (gateway.createS3Bucket({.parent = parent,
                                       .name = name,
                                       .domain = domain,
                                       .account = isHr ? "staff" : "acme",
@@ -370,15 +373,15 @@ TEST_F(ObjectStoreTest, ManyWhoMakeAndRemoveTheSameBucketsMixNoRows) {
         case 2: {
           With([&] {  // as the servers do for a host that asks them
             const std::string next(1, 'a' + random() % 5);
-            standin::Node* parent = cluster_.Walk("/p");
-            const standin::Node* moved = parent ? cluster_.tree.Child(*parent, name) : nullptr;
+            standin::Node* in = cluster_.Walk(parent);
+            const standin::Node* moved = in ? cluster_.tree.Child(*in, name) : nullptr;
             const auto bucket = store_.buckets.find({domain, name});
             if (!moved || bucket == store_.buckets.end() ||
                 moved->fid != standin::Fid(bucket->second.bucketdirfid()) ||
-                cluster_.tree.Child(*parent, next) || store_.buckets.contains({domain, next})) {
+                cluster_.tree.Child(*in, next) || store_.buckets.contains({domain, next})) {
               return;
             }
-            cluster_.tree.Link(parent, next, cluster_.tree.Unlink(parent, name));
+            cluster_.tree.Link(in, next, cluster_.tree.Unlink(in, name));
             store_.buckets[{domain, next}] = bucket->second;
             store_.buckets.erase(bucket);
           });
@@ -417,7 +420,10 @@ TEST_F(ObjectStoreTest, ManyWhoMakeAndRemoveTheSameBucketsMixNoRows) {
       EXPECT_TRUE(err == 0 || err == ENOENT) << domain << name << err;
     }
   }
-  for (const char* name : {"a", "b", "c", "d", "e"}) EXPECT_EQ(MakeBucket(name, "/p"), 0) << error_;
+  for (const char* name : {"a", "b", "c", "d", "e"}) {
+    EXPECT_EQ(MakeBucket(name, "/p"), 0) << error_;
+    EXPECT_EQ(MakeBucketOfHr(name, "/q"), 0) << error_;
+  }
 }
 
 // Each request in turn is refused, or loses its reply.

@@ -53,6 +53,11 @@ class InodePlus {
   int flushBuffers();
   // The same, and it is on their disks.
   int flushToDisk(const SyncOptions& options = {}, AttrMsg* respAttr = nullptr);
+  // For who flushes the inode: his error, or else that of a write since the last flush.
+  int OrWriteError(int err) {
+    const int refused = writeError_.exchange(0);
+    return err != 0 ? err : refused;
+  }
   // Waits for the operations under way, and flushes. 0 or an error number.
   int closeFile(bool flush = true);
   Task<int> closeFile(Op& op, bool flush = true);
@@ -138,11 +143,6 @@ class InodePlus {
   Task<int> LendPage(Op& op, Use use, uint64_t position, size_t fetch, Page** page);
   Task<int> CheckOverlap(Op& op, Use use, uint64_t startPos, uint64_t endPos, uint64_t* version);
   size_t MaxFetch() const;
-  // The error of a flush or close, or else that of a write since the last one.
-  int OrWriteError(int err) {
-    const int refused = writeError_.exchange(0);
-    return err != 0 ? err : refused;
-  }
   static Options UsualOptions(const Inode& inode, hdfsStreamType type);
 
   const ClientLease client_;

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/common/errors.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/bare_user.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 
@@ -196,7 +197,14 @@ TEST_F(PathOperations, WhatCannotBeMovedReplacesNothing) {
   EXPECT_EQ(rename(client, "/b/a", "/c"), ENOENT);
   EXPECT_EQ(remove(client, "/b/a", false), ENOENT);
 
-  // Nor is what has been moved or removed taken for missing because the answer is lost.
+  // Nor is what has been moved or removed taken for missing because the answer is lost, also if
+  // another client has just made it.
+  ASSERT_EQ(lookupattr(client, "/b/a", &found), 0);
+  ASSERT_EQ(lookupattr(client, "/b", &found), 0);
+  const standin::Fid directory{found.fid.cid, found.fid.cinum, found.fid.uniq};
+  standin::BareUser other(&near);
+  ASSERT_EQ(other.Rmdir(directory, "a"), 0);
+  ASSERT_NE(other.Mkdir(directory, "a").cid, 0u);
   near.Inject(standin::kFileServers, RenameProc, Fault::Drop());
   EXPECT_EQ(rename(client, "/b/a", "/c"), 0);
   near.Inject(standin::kFileServers, RmdirProc, Fault::Drop());

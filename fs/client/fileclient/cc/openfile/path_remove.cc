@@ -49,8 +49,8 @@ int MoveTo(const PathScope& scope, const std::string& source, const std::string&
   Located from, to;
   std::string leaf;
   if (int err = LocateParent(scope, source, &from, &leaf)) return err;
-  Fid moved;  // only matters when the answer to the renaming is lost, so the cache will do
-  const LookupOptions itself{.start = &from.fid, .resolveLast = false};
+  Fid moved;  // by which the renaming is known to be done if its answer is lost
+  const LookupOptions itself{.start = &from.fid, .resolveLast = false, .skipCache = true};
   if (int err = from.client->LookupFid(leaf, &moved, nullptr, nullptr, itself)) return err;
   std::string name = leaf;
   bool replaces = false;

@@ -61,6 +61,14 @@ class Registering : public testing::Test {
   uint32_t interval = 0;
 };
 
+TEST_F(Registering, NamesTheAddressesThatTheHostHasByThen) {
+  ASSERT_EQ(Register(), 0);
+  setenv("KIVO_SUBNETS", "203.0.113.0/24", 1);  // as if the host had lost them all
+  EXPECT_EQ(Register(), EADDRNOTAVAIL);
+  unsetenv("KIVO_SUBNETS");
+  EXPECT_EQ(Register(), 0);
+}
+
 TEST_F(Registering, HeartbeatsThroughAChangeOfMasterAndRegistersAgainWhenTold) {
   Write("/hostid", "1a2b\n");
   ASSERT_EQ(Register(), 0);

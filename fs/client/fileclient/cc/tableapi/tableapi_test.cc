@@ -547,7 +547,7 @@ TEST(Logging, LinesAreFormattedAndCut) {
   EXPECT_EQ(hb_format_log_message("%s", text.c_str()), text.substr(0, 4085) + "...(00914)");
   EXPECT_EQ(hb_format_log_message("%.4095s", text.c_str()), text.substr(0, 4095));
   pelq_log_message(text.c_str());
-  EXPECT_EQ(log.Take(), text.substr(0, 255) + "\n");
+  EXPECT_EQ(log.Take(), text.substr(0, 1020) + "...\n");
   hb_log_set_level(static_cast<HBaseLogLevel>(7));
   EXPECT_TRUE(log.Take().ends_with("Invalid log level: 7\n"));
   EXPECT_EQ(hb_log_get_level(), HBASE_LOG_LEVEL_INFO);

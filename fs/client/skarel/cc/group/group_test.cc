@@ -68,10 +68,17 @@ TEST_F(Group, ATopicThatIsMadeAgainIsReadFromItsStart) {
 TEST_F(Group, WhatIsSentOnceAPartitionIsListedIsNotBeforeItsLatest) {
   UseAsyncCallbacks();
   ASSERT_EQ(config.SetAutoOffsetReset("latest"), 0);
-  const Consumer consumer = Subscribed();
-  PollUntilHeHas(*consumer, 2);
-  Append(0, 1);
-  EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(0, 1));
+  for (const int status : {0, EIO}) {  // that questions for the end get
+    Append(0, 1);
+    clock.Advance(std::chrono::minutes(10));
+    cluster.Inject(kStreamServers, TopicFeedStatProc, Fault::Status(status), cluster.kAlways);
+    config.SetGroupId("g" + std::to_string(status));
+    const Consumer consumer = Subscribed();
+    PollUntilHeHas(*consumer, 2);
+    const int64_t first = Append(0, 1);
+    cluster.Heal();
+    EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(first, first + 1));
+  }
 }
 
 // Polls go on, and a close without anything to commit ends.
@@ -158,6 +165,22 @@ TEST_F(Group, HeartbeatsGoOnDuringACallbackAndFollowTheTablet) {
   Polled().Poll(*consumer, 0);  // waits for the subscription
   EXPECT_TRUE(isDone);
   consumer->Close(kLongMs);
+}
+
+TEST_F(Group, AHeartbeatWithoutAnAnswerIsSoonFollowedByTheNext) {
+  const Consumer consumer = Subscribed();
+  PollUntilHeHas(*consumer, 2);
+  std::atomic<bool> isIgnored = false;
+  Fault ignore = Fault::Ignore();
+  ignore.after = [&, silence = ignore.after](standin::Call& call) {
+    silence(call);
+    isIgnored = true;
+  };
+  cluster.Inject(kStreamServers, ListenerHeartbeatProc, ignore);
+  ASSERT_TRUE(Eventually([&] { return isIgnored.load(); }));
+  const uint64_t before = cluster.calls(kStreamServers, ListenerHeartbeatProc);
+  EXPECT_TRUE(
+      Eventually([&] { return cluster.calls(kStreamServers, ListenerHeartbeatProc) > before; }));
 }
 
 struct Joiner final : JoinCallback, std::enable_shared_from_this<Joiner> {

@@ -14,11 +14,6 @@
 namespace kivo::fs {
 namespace {
 
-using std::chrono::steady_clock;
-
-// Without an answer for so long, the tablet may have another master.
-constexpr std::chrono::seconds kOverdue(3);
-
 bool NeedOnRejoinNotification(JoinStatusCode status) {
   return status == ILLEGAL_GENERATION || status == UNKNOWN_MEMBER_ID ||
          status == REBALANCE_IN_PROGRESS;
@@ -65,17 +60,17 @@ int GroupMember::FindServer(MetaServer* server, int lastErr) {
   }
   Fid tablet;
   RpcBinding* binding = nullptr;
-  CredentialsMsg creds;
+  Asker asker;
   int err = listener_.GetMetaServerTablet(server->streamName, &tablet);
   if (err == 0) err = listener_.FindMetaServerBinding(server->streamName, &binding);
-  if (err == 0) err = client.AddCredentials(&creds);
+  if (err == 0) err = client.NameCaller(&asker);
 
   Lock lock(mutex_);
   server->stream = stream.info();
   if (err != 0) return err;
   server->tablet = tablet;
   server->binding = binding;
-  server->creds = std::move(creds);
+  server->asker = std::move(asker);
   return 0;
 }
 
@@ -99,11 +94,7 @@ GroupMember::Beat* GroupMember::BeatFor(MetaServer* server, HeartbeatType type,
   }
   Pulse& pulse = pulses_[{server->binding, type}];
   if (const auto begun = beats->find(&pulse); begun != beats->end()) return begun->second;
-  if (pulse.outSince) {
-    if (steady_clock::now() - *pulse.outSince > kOverdue) LookForServer(server, ETIMEDOUT);
-    return nullptr;
-  }
-  pulse.outSince = steady_clock::now();
+  if (std::exchange(pulse.isOut, true)) return nullptr;
   auto* beat = (*beats)[&pulse] = new Beat();  // until BeatEnded
   beat->listener = listener_.shared_from_this();
   beat->pulse = &pulse;
@@ -111,7 +102,7 @@ GroupMember::Beat* GroupMember::BeatFor(MetaServer* server, HeartbeatType type,
   beat->request.set_listenerid(listenerId_);
   beat->request.set_listenergrpid(type == HB_JOIN ? *joinedGroup_ : listener_.config().groupId());
   beat->request.set_hbtype(type);
-  beat->op.Enter(server->stream->kivClient(), &server->creds);
+  beat->op.Enter(server->stream->kivClient(), server->asker);
   return beat;
 }
 
@@ -145,7 +136,7 @@ void GroupMember::BeatEnded(void* arg, int err) {
   const std::unique_ptr<Beat> beat(static_cast<Beat*>(arg));
   GroupMember& member = beat->listener->group();
   Lock lock(member.mutex_);
-  beat->pulse->outSince.reset();
+  beat->pulse->isOut = false;
   int& missed = beat->pulse->missedServerHB;
   missed = err == 0 ? 0 : missed + (missed < INT32_MAX);
   if (err != 0) {

@@ -130,6 +130,22 @@ void Committer::WaitForAccepted() {
   HelpUntilDone(lock, *commit);
 }
 
+void Committer::WaitForThoseOfReturned() {
+  const auto isOfReturned = [&](const Row& row) {
+    const FeedBuffer* now = listener_.partitions().Find(*row.feed->name);
+    return now && now != row.feed.get() && !now->start;
+  };
+  Lock lock = MainLock();
+  for (const auto* commits : {&accepted_, &storing_}) {
+    const auto last = std::ranges::find_if(
+        commits->rbegin(), commits->rend(),
+        [&](const auto& one) { return std::ranges::any_of(one->rows, isOfReturned); });
+    if (last == commits->rend()) continue;
+    const CommitRef commit = *last;
+    return HelpUntilDone(lock, *commit);
+  }
+}
+
 void Committer::ScheduleStoring() {
   if (!storing_.empty() || accepted_.empty()) return;
   g_WriteQueue.ScheduleAsyncRequest([this, held = listener_.shared_from_this()] {

@@ -26,6 +26,9 @@ class Committer {
 
   // Returns when all that are accepted by now have been stored, or have failed.
   void WaitForAccepted();
+  // Returns when those are stored that were made for a partition before it left and came back, so
+  // that its cursor may be read.
+  void WaitForThoseOfReturned();
 
   // For a consumer who closes: the final commit, if commits are automatic, and a wait for all.
   void Finish(Deadline deadline);

@@ -61,6 +61,23 @@ TEST_F(Commit, AreStoredInTheirOrderAlsoAfterClose) {
   EXPECT_EQ(Committed(*Open(), t0), std::pair(int64_t{1}, std::string("at 1")));
 }
 
+TEST_F(Commit, APartitionThatComesBackGoesOnBehindItsLastCommit) {
+  ASSERT_EQ(g_WriteQueue.Init(1), 0);
+  std::atomic<bool> mayStore = false;
+  g_WriteQueue.ScheduleAsyncRequest([&] { mayStore.wait(false); });
+  Append(0, 3);
+  config.SetGroupId("g");
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  Read(*consumer, 3);
+  ASSERT_EQ(consumer->CommitAll(false), 0);
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  Append(0, 1);
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(3, 4));
+  mayStore = true;
+  mayStore.notify_all();
+}
+
 // A program may commit after each message, much faster than the server stores.
 TEST_F(Commit, OfThoseThatWaitForOnePartitionTheLastIsStoredForAll) {
   constexpr int64_t kCommits = 50'000;
@@ -75,10 +92,11 @@ TEST_F(Commit, OfThoseThatWaitForOnePartitionTheLastIsStoredForAll) {
     ASSERT_EQ(consumer->CommitFeeds({both + offset % 2, 1}, Offsets{offset}, {}, false, outcome),
               0);
   }
-  const auto start = std::chrono::steady_clock::now();
+  const auto numStored = [&] { return cluster.calls(kTableServers, JsonUpdateAndGetProc); };
+  const uint64_t before = numStored();
   ASSERT_EQ(consumer->CommitFeeds(first, Offsets{7}, {}, true), 0);
   consumer->Close(kLongMs);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  EXPECT_LE(numStored() - before, 4u);  // those under way, and the last of each
   EXPECT_EQ(numAnswers, kCommits);
   EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 7);
   EXPECT_EQ(streams.Cursor(At(1), "g")->offset, kCommits - 1);

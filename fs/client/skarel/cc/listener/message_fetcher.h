@@ -40,6 +40,7 @@ struct FetcherWorkItem {
   uint64_t filledAtSeq = 0;
   int64_t claim = 0;
   std::vector<Asked> asked;
+  Asker asker;
   MessageFetchRequest request;
   MessageFetchResponse response;
   std::vector<ScanBuffer> buffers;
@@ -66,7 +67,7 @@ class MessageFetcher {
   // Takes the slots of a partition, unless all are taken already.
   static bool CanAddFeedToWorkItem(int expectedScanSize, int* slotsReserved);
 
-  CredentialsMsg creds;
+  Asker asker;  // in whose name it fetches
   List<FeedBuffer, ByState> active;
   List<FeedBuffer, ByState> parked;
 
@@ -99,10 +100,9 @@ class MessageFetcher {
   uint32_t numSent_ = 0;
   int numFetches_ = 0;  // on their way
   bool isNotificationOut_ = false;
-  bool isIntroductionDue_ =
-      false;                     // a partition rests: the server may park none before such a call
-  int vainIntroductions_ = 0;    // in a row
-  int failedNotifications_ = 0;  // in a row
+  bool isIntroductionDue_ = false;  // a partition rests: the server may not know such calls yet
+  int vainIntroductions_ = 0;       // in a row
+  int failedNotifications_ = 0;     // in a row
   std::chrono::milliseconds notificationDelay_{0};
   uint64_t allActivatedAtSeq_ = 0;
 };

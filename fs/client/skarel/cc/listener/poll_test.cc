@@ -2,6 +2,7 @@
 
 #include "fs/client/skarel/cc/listener/partitions.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
+#include "testing/clock/clock.h"
 #include "testing/rows/binary_row.h"
 
 namespace kivo::fs::test {
@@ -367,6 +368,10 @@ TEST_F(Poll, CloseEndsInItsTimeAndRecordsOutliveIt) {
     EXPECT_EQ(err, EINVAL);
   });
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  const std::jthread later([] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    AdvanceClock(std::chrono::seconds(5));  // that the final commit has in any case
+  });
   consumer->Close(100);
   poller.join();
   EXPECT_FALSE(consumer->isConsumer());

@@ -1,5 +1,6 @@
 // Where a partition is begun, where it stands, and how it is moved.
 
+#include "fs/client/skarel/cc/listener/commit.h"
 #include "fs/client/skarel/cc/listener/cursors.h"
 #include "fs/client/skarel/cc/listener/partitions.h"
 #include "fs/client/skarel/cc/topic_rows.h"
@@ -14,6 +15,7 @@ namespace {
 std::vector<StoredOffset> CursorsOf(const ListenerImpl& listener,
                                     std::span<const FeedBuffer* const> feeds) {
   if (!listener.IsPartOfListenerGrp()) return std::vector<StoredOffset>(feeds.size());
+  listener.committer().WaitForThoseOfReturned();
   const SkarelStreamInfo& stream = *feeds.front()->stream;
   std::optional<ScopedIdentity> identity;
   if (int err = listener.ActAsUser(stream.kivClient(), &identity)) {
@@ -122,6 +124,14 @@ int Partitions::ChooseStart(FeedBuffer& feed, const StoredOffset& cursor, bool* 
 int Partitions::StartAtEnd(FeedBuffer& feed) {
   int64_t start = 0;
   if (int err = FindEnd(listener_, feed, &start)) return err;
+  if (listener_.IsPartOfListenerGrp()) {
+    // An expelled member may just have made the first commit, from which on the group misses
+    // nothing.
+    const FeedBuffer* const feeds[] = {&feed};
+    bool needsEnd;
+    const int err = ChooseStart(feed, CursorsOf(listener_, feeds).front(), &needsEnd);
+    if (err != 0 || !needsEnd) return err;
+  }
   for (bool hasSearched = false;; hasSearched = true) {
     if (hasSearched) {
       if (int err = FindSince(listener_, feed, feed.since, &start)) return err;

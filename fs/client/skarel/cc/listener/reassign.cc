@@ -1,5 +1,7 @@
 // How a topic's partitions come and go: stop, revoke, drop; create, assign, fetch.
 
+#include <future>
+
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/skarel/cc/group/group_member.h"
@@ -189,14 +191,35 @@ bool Subscriptions::HasStreamGone(const SkarelStreamInfo& stream) const {
          MeansNoTopic(PositiveCode(stream.inode().UpdateSchema()));
 }
 
-void Subscriptions::LookUp(std::span<const std::vector<TopicRef>> topics, Cause cause) {
+void Subscriptions::LookUp(const TopicsByStream& topics) {
   // A silent server costs this time once, whatever the number of its topics and streams.
   constexpr std::chrono::milliseconds kLeast(500);
   const Deadline patience = std::chrono::steady_clock::now() + kLongestSilence;
   for (const std::vector<TopicRef>& ofStream : topics) {
-    RefreshMetadataFromServer(ofStream, cause,
+    RefreshMetadataFromServer(ofStream, Cause::kRefresh,
                               std::max(patience, std::chrono::steady_clock::now() + kLeast));
   }
+}
+
+void Subscriptions::LookUpSideBySide(TopicsByStream topics, Cause cause) {
+  const Deadline patience = std::chrono::steady_clock::now() + kLongestSilence;
+  std::vector<std::future<void>> ends;
+  for (std::vector<TopicRef>& ofStream : topics) {
+    const ListenerTopicEntry* const first = ofStream.front().get();
+    {
+      std::lock_guard lock(subscriptionMtx_);
+      if (!lookedUp_.emplace(cause, first->streamName).second) continue;
+    }
+    const auto look = std::make_shared<std::packaged_task<void()>>(
+        [this, cause, patience, its = std::move(ofStream)] {
+          RefreshMetadataFromServer(its, cause, patience);
+          std::lock_guard lock(subscriptionMtx_);
+          lookedUp_.erase({cause, its.front()->streamName});
+        });
+    ends.push_back(look->get_future());
+    listener_.partitions().RunJob({first, static_cast<uint64_t>(cause)}, [look] { (*look)(); });
+  }
+  for (const std::future<void>& end : ends) end.wait_until(patience);
 }
 
 void Subscriptions::ApplyRow(ListenerTopicEntry& topic, const StreamRef& stream,

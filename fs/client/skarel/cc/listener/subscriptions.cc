@@ -68,7 +68,7 @@ void Subscriptions::Begin(Callback callback, std::unique_lock<CallbackMutex>& lo
   SetCallback(std::move(callback));
   listener_.partitions().ExpectFirstPoll();
   lock.unlock();
-  RefreshAll(/*isFullDiscovery=*/false);
+  LookUp(RefreshAll(/*isFullDiscovery=*/false));
 }
 
 void Subscriptions::DropAll() {
@@ -88,11 +88,11 @@ void Subscriptions::DropAll() {
   TellArrivals(Deadline());
 }
 
-void Subscriptions::RefreshAll(bool isFullDiscovery) {
+Subscriptions::TopicsByStream Subscriptions::RefreshAll(bool isFullDiscovery) {
   AddMatchingTopics();
+  TopicsByStream toLookUp;
   std::unique_lock<CallbackMutex> lock;
-  if (Enter(nullptr, &lock) != 0) return;
-  std::vector<std::vector<TopicRef>> toLookUp;
+  if (Enter(nullptr, &lock) != 0) return toLookUp;
   for (const auto& [stream, topics] : topicSubscriptions_) {
     if (!IsGroupMember()) {
       toLookUp.push_back(ValuesOf(topics));
@@ -101,8 +101,7 @@ void Subscriptions::RefreshAll(bool isFullDiscovery) {
     listener_.group().EnqueueSubscriptionWorkItem(
         isFullDiscovery ? FULL_DISCOVERY : SUBSCRIBE_TOPICS, stream, ValuesOf(topics));
   }
-  lock.unlock();
-  LookUp(toLookUp, Cause::kRefresh);
+  return toLookUp;
 }
 
 // ---- The user's calls
@@ -224,19 +223,21 @@ void Subscriptions::Close(Deadline deadline) {
 
 // ---- The threads' steps
 
-void Subscriptions::RefreshTopicSubscriptions() { RefreshAll(/*isFullDiscovery=*/true); }
+void Subscriptions::RefreshTopicSubscriptions() {
+  LookUpSideBySide(RefreshAll(/*isFullDiscovery=*/true), Cause::kRefresh);
+}
 
 void Subscriptions::ScanUnknownTopics() {
   std::unique_lock<CallbackMutex> lock;
   if (Enter(nullptr, &lock) != 0) return;
-  std::vector<std::vector<TopicRef>> toLookUp;
+  TopicsByStream toLookUp;
   for (const auto& [stream, topics] : topicSubscriptions_) {
     std::vector<TopicRef> unknown = ValuesOf(topics);
     std::erase_if(unknown, [](const TopicRef& topic) { return topic->stream != nullptr; });
     if (!unknown.empty()) toLookUp.push_back(std::move(unknown));
   }
   lock.unlock();
-  LookUp(toLookUp, Cause::kFound);
+  LookUpSideBySide(std::move(toLookUp), Cause::kFound);
 }
 
 }  // namespace kivo::fs

@@ -75,10 +75,15 @@ class Subscriptions {
 
   // ---- Without the mutex, for they ask servers
 
+  using TopicsByStream = std::vector<std::vector<TopicRef>>;
+
   void AddMatchingTopics();
-  void RefreshAll(bool isFullDiscovery);
-  // All topics of each list are of one stream.
-  void LookUp(std::span<const std::vector<TopicRef>> topics, Cause cause);
+  // Returns the topics whose rows tell the rest.
+  TopicsByStream RefreshAll(bool isFullDiscovery);
+  // For the user's call, which makes the callbacks.
+  void LookUp(const TopicsByStream& topics);
+  // For the threads: a job for each stream, so that a silent server hides no change of the others.
+  void LookUpSideBySide(TopicsByStream topics, Cause cause);
   void RefreshMetadataFromServer(std::span<const TopicRef> topics, Cause cause, Deadline patience);
   bool HasStreamGone(const SkarelStreamInfo& stream) const;
 
@@ -108,7 +113,8 @@ class Subscriptions {
   CallbackMutex subscriptionMtx_;
   std::atomic<Kind> kind_ = kNone;
   std::shared_ptr<const RegexSubscription> regex_;
-  uint64_t numLookUps_ = 0;  // that were applied
+  uint64_t numLookUps_ = 0;                           // that were applied
+  std::set<std::pair<Cause, std::string>> lookedUp_;  // the streams that have such a job
   std::vector<Arrival> arrivals_;
   std::atomic<Deadline> arrivalsDueBy_ = Deadline::max();
 

@@ -114,6 +114,25 @@ TEST_F(Subscribe, ASilentServerCostsOneWaitAndNoMessage) {
   EXPECT_EQ(Position(*consumer, {"/s", "w", 0}), 2);
 }
 
+TEST_F(Subscribe, ASilentServerHidesNoPartitionOfAnotherStream) {
+  streams.SetTopic(streams.AddStream("/r"), "away", 1);
+  const Consumer consumer = Subscribed({"/r:away", "/s:t"});
+  std::atomic<bool> isSilent = false;
+  const auto silence = [&](standin::Call& call) {
+    if (call.request.message.find("away") == std::string::npos) return;
+    call.delivery.silent = isSilent = true;
+  };
+  cluster.Inject(kTableServers, GetProc, {0, silence}, cluster.kAlways);
+  for (const int partitions : {3, 4}) {
+    streams.SetTopic(stream, "t", partitions);
+    const std::jthread refresher([&] { consumer->RefreshTopicSubscriptions(); });
+    EXPECT_TRUE(Eventually([&] { return NumAssigned(*consumer) == partitions + 1u && isSilent; }));
+    AdvanceClock(std::chrono::seconds(6));  // the thread waits no longer
+  }
+  cluster.Heal();
+  for (int i = 0; i < 2; ++i) cluster.server(i).CloseConnections();
+}
+
 TEST_F(Subscribe, NoOtherCallWaitsForALookUp) {
   const Consumer consumer = Subscribed();
   cluster.Inject(kTableServers, GetProc, Fault::Deliver({.silent = true}), cluster.kAlways);
