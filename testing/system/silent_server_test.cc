@@ -204,9 +204,11 @@ class TableClient : public Host {
       hb_put_t put = pelq::NewPut("/far/t", kKey, kCell);
       hb_mutation_set_bufferable(put, false);
       hb_mutation_send(client_, put, &Answered, nullptr);
-      hb_get_send(client_, pelq::NewGet("/far/t", kKey), &Answered, nullptr);
     }
-    return 2 * kCalls;
+    for (int i = 0; i < kGets; ++i) {
+      hb_get_send(client_, pelq::NewGet("/far/t", "other"), &Answered, nullptr);
+    }
+    return kCalls + kGets;
   }
   void Use() override { PutAndGet("/t"); }
   void Close() override { EXPECT_EQ(pelq::Await(hb_client_destroy, idle_), 0); }
@@ -217,6 +219,7 @@ class TableClient : public Host {
 
  private:
   static constexpr std::string_view kKey = "key";
+  static constexpr int kGets = 300;  // more than a pool ever has threads
   static inline const hb_cell_t kCell = pelq::CellOf("f", "q", "value");
 
   static void Answered(int32_t err, hb_client_t, void* handle, hb_result_t result, void*) {
