@@ -46,6 +46,7 @@ TEST_F(Group, SharesATopicAndIsListed) {
   ASSERT_EQ(a->Unsubscribe(), 0);  // and nobody polls for it
   EXPECT_EQ(NumAssigned(*a), 0u);
   PollUntilHeHas(*b, 2);
+  cluster.Inject(kStreamServers, ListenerSubscriptionProc, Fault::Status(EIO), 2);
   b->Close(kLongMs);  // and nobody polls for it
   EXPECT_EQ(NumOwners(), 0u);
   EXPECT_EQ(events.back(), "-t0t1");
@@ -99,6 +100,20 @@ TEST_F(Group, WaitsForNoServerThatIsSilent) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
   cluster.Heal();
   for (int i = 0; i < 2; ++i) cluster.server(i).CloseConnections();
+}
+
+TEST_F(Group, HandsAPartitionOverWhileACommitForAnotherStreamHasNoAnswer) {
+  streams.SetTopic(streams.AddStream("/r"), "away", 1);
+  Append(0, 3);
+  const Consumer a = Subscribed({"/r:away", "/s:t"});
+  PollUntilHeHas(*a, 3);
+  SilenceCommitsFor("away");
+  const SkarelTopicFeed away("/r", "away", 0), *const silent[] = {&away};
+  ASSERT_EQ(a->CommitFeeds(silent, Offsets{1}, {}, false), 0);
+  EXPECT_EQ(a->CommitFeeds(first, Offsets{1}, {}, true), 0);
+  const Consumer b = Subscribed();
+  PollUntil(*b, [&](Polled& polled) { return polled.Poll(*a), NumAssigned(*b) == 1; });
+  EndSilence();
 }
 
 TEST_F(Group, AWakeupLosesNoSubscription) {
