@@ -66,6 +66,25 @@ TEST_F(Group, ATopicThatIsMadeAgainIsReadFromItsStart) {
   EXPECT_EQ(Read(*consumer, 2).offsets(0), Range(0, 2));
 }
 
+// It has read that there is no such topic, which the group's server knows better by now.
+TEST_F(Group, ALateLookUpTakesNoPartitionAway) {
+  const Consumer consumer = Subscribed({"/s:u"});
+  Polled().Poll(*consumer, 0);
+  std::atomic<bool> hasRead = false;
+  const auto answerLate = [&](standin::Call& call) {
+    call.delivery.delay = std::chrono::milliseconds(500);
+    hasRead = true;
+  };
+  cluster.Inject(kTableServers, GetProc, {0, answerLate});
+  std::jthread scan([&] { consumer->ScanUnknownTopics(); });
+  ASSERT_TRUE(Eventually([&] { return hasRead.load(); }));
+  streams.SetTopic(stream, "u", 1);
+  consumer->RefreshTopicSubscriptions();
+  PollUntilHeHas(*consumer, 1);
+  scan.join();
+  EXPECT_EQ(NumAssigned(*consumer), 1u);
+}
+
 TEST_F(Group, WhatIsSentOnceAPartitionIsListedIsNotBeforeItsLatest) {
   UseAsyncCallbacks();
   ASSERT_EQ(config.SetAutoOffsetReset("latest"), 0);
