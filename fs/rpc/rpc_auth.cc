@@ -31,8 +31,7 @@ bool Greater(const std::string& a, const std::string& b) {
 int RpcPeer::TakeTicket(std::shared_ptr<const Ticket> ticket, ServerKeyType type) {
   if (!ticket) return EINVAL;
   const uint32_t uid = ticket->usercreds().uid();
-  if (!IsOfUser(*ticket)) return EACCES;
-  user_ = HolderOf(*ticket);
+  if (!BelongsTo(HolderOf(*ticket, type))) return EACCES;
   allowImpersonation_ = uid == getuid() || ticket->canuserimpersonate() || type == ClusterKey;
   impersonationScoped_ =
       allowImpersonation_ && ticket->impersonateduids_size() + ticket->impersonatedgids_size() > 0;
@@ -42,20 +41,25 @@ int RpcPeer::TakeTicket(std::shared_ptr<const Ticket> ticket, ServerKeyType type
   return 0;
 }
 
-int64_t RpcPeer::HolderOf(const Ticket& ticket) {
-  const int64_t rights = ticket.istenant() | ticket.canuserimpersonate() << 1;
-  return rights << 32 | ticket.usercreds().uid();
+int64_t RpcPeer::HolderOf(const Ticket& ticket, ServerKeyType type) {
+  Ticket rights;
+  rights.set_istenant(ticket.istenant());
+  rights.set_canuserimpersonate(ticket.canuserimpersonate() || type == ClusterKey);
+  *rights.mutable_impersonateduids() = ticket.impersonateduids();
+  *rights.mutable_impersonatedgids() = ticket.impersonatedgids();
+  const uint64_t hash = std::hash<std::string>()(rights.SerializeAsString());
+  return static_cast<int64_t>(hash >> 33 << 32 | ticket.usercreds().uid());
 }
 
-bool RpcPeer::IsOfUser(const Ticket& ticket) {
-  if (user_ == kNobody) user_ = HolderOf(ticket);
-  return static_cast<uint32_t>(user_) == ticket.usercreds().uid();
+bool RpcPeer::BelongsTo(int64_t holder) {
+  if (holder_ == kNobody) holder_ = holder;
+  return holder_ == holder;
 }
 
 // ---- Which connections are the client's
 
-bool RpcPeer::MayJoin(const Ticket* ticket, uint32_t connId) const {
-  return anon_ && ticket && user_ == HolderOf(*ticket) &&
+bool RpcPeer::MayJoin(int64_t holder, uint32_t connId) const {
+  return anon_ && holder != kNobody && holder_ == holder &&
          std::ranges::find(peerConnIds_, connId) == peerConnIds_.end();
 }
 

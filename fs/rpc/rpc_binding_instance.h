@@ -99,7 +99,7 @@ class RpcBindingInstance {
 
   // Connections that peers opened. The first frame finds the binding: false when there is none.
   void Accept(UniqueFd socket, uint16_t srcPort, bool isONC);
-  bool Attach(RpcConnection* conn, const RpcHeader& header, const Ticket* ticket);
+  bool Attach(RpcConnection* conn, const RpcHeader& header, int64_t holder);
   void AttachAnon(RpcConnection* conn);
   // Takes a closed connection from its binding.
   void Bury(RpcConnection* conn);
@@ -168,7 +168,7 @@ class RpcBindingInstance {
   void Forget(RpcPeer* peer, const IpAddr& ip);
   void Attach(RpcConnection* conn, RpcPeer* peer);
   RpcPeer* FindExistingOrCreateAnon(const RpcConnection& conn, const RpcHeader& header,
-                                    const Ticket* ticket);
+                                    int64_t holder);
   void RecycleUnusables();
   void CloseStrangers();
 

@@ -117,6 +117,10 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
     ServerKeyType keyType{};
     bool isAuthRequest = false;
     bool knowsSessionKey = false;
+
+    int64_t Holder() const {
+      return openedTicket ? RpcPeer::HolderOf(*openedTicket, keyType) : RpcPeer::kNobody;
+    }
   };
 
   bool closed() const { return !socket_; }

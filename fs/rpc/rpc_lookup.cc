@@ -57,7 +57,7 @@ struct RpcBindingInstance::Wanted {
   std::string cluster = {};
   ServerKeyType keyType = ServerKey;
   bool secure = false;
-  int64_t user = RpcPeer::kNobody;  // HolderOf a caller's ticket
+  int64_t holder = RpcPeer::kNobody;  // of a caller's ticket
 
   // Whether the binding, found at one of the addresses, stands for this peer.
   bool Fits(const RpcPeer& b) const {
@@ -70,7 +70,7 @@ struct RpcBindingInstance::Wanted {
   bool FitsSecurity(const RpcPeer& b) const {
     if (!secure && !b.secure()) return true;
     if (isAnon != b.anon_) return false;
-    if (isAnon) return secure == b.secure() && user == b.user_;
+    if (isAnon) return secure == b.secure() && holder == b.holder_;
     if (cluster.empty()) return !secure || b.secure();  // it does not say
     return secure == b.secure() && FitsCluster(b);
   }
@@ -126,6 +126,8 @@ RpcPeer* RpcBindingInstance::GetBindingTo(const RpcBindingRequest& request) {
                        ? partOfSecureCluster.load()
                        : isSecurityEnabled || Security::GetSecurityInstance()->IsSecurityEnabled(
                                                   wanted.cluster.c_str()));
+  // Others may list the servers of the process's own cluster, too.
+  if (wanted.secure && wanted.cluster.empty()) wanted.cluster = server_.clusterName_;
 
   std::lock_guard lock(wkBindingMtx);
   if (isLocalIp && !(wanted.flags & kNeverLocal) && wanted.port == wanted.listenPort &&
@@ -145,11 +147,17 @@ RpcPeer* RpcBindingInstance::GetBindingTo(const RpcBindingRequest& request) {
 RpcPeer* RpcBindingInstance::Lookup(const IpAddr& ip, const Wanted& wanted, bool withoutId) {
   auto place = wellKnown_.find(PlaceOf(ip, wanted.port));
   if (place == wellKnown_.end()) return nullptr;
-  for (auto peer = place->second.rbegin(); peer != place->second.rend(); ++peer) {  // newest first
-    if (!Contains((*peer)->addresses_, ip) || !wanted.Fits(**peer)) continue;
-    if (withoutId ? (*peer)->peerId() == 0 : wanted.FitsPeerId(**peer)) return *peer;
+  RpcPeer* found = nullptr;
+  for (auto at = place->second.rbegin(); at != place->second.rend(); ++at) {  // newest first
+    RpcPeer* const peer = *at;
+    if (!Contains(peer->addresses_, ip) || !wanted.Fits(*peer)) continue;
+    if (!(withoutId ? peer->peerId() == 0 : wanted.FitsPeerId(*peer))) continue;
+    if (found && !peer->secure()) continue;
+    found = peer;
+    // Of the secure servers, whoever names no cluster gets the one that was there first.
+    if (!peer->secure() || !wanted.cluster.empty() || wanted.isAnon) break;
   }
-  return nullptr;
+  return found;
 }
 
 RpcPeer* RpcBindingInstance::FindOrCreate(const Wanted& wanted) {
@@ -210,7 +218,7 @@ RpcPeer* RpcBindingInstance::NewPeer(const Wanted& wanted) {
   peer->clusterName_ = wanted.cluster;
   peer->keyType_ = wanted.keyType;
   peer->secure_ = wanted.secure;
-  peer->user_ = wanted.user;
+  peer->holder_ = wanted.holder;
   peer->peerLocal_ = server_.addresses_.IsLocalIP(wanted.ips.front());
   peer->number_ = ++peersMade_;
   peer->statIdx_ = server_.ipStats_.Take(wanted.ips.front(), wanted.port);
@@ -304,19 +312,18 @@ void RpcBindingInstance::CloseStrangers() {
   }
 }
 
-bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header,
-                                const Ticket* ticket) {
+bool RpcBindingInstance::Attach(RpcConnection* conn, const RpcHeader& header, int64_t holder) {
   RpcPeer* peer = nullptr;
   const bool tellsAddresses = header.ipaddr_size() + header.ipv6addr_size() > 0;
-  if (ticket && header.has_sessionkey()) {
+  if (holder != RpcPeer::kNobody && header.has_sessionkey()) {
     ForEachPeer([&](RpcPeer* other) {  // a further connection of a client that has authenticated
       if (other->IsSessionKey(header.sessionkey().key()) &&
-          other->MayJoin(ticket, header.connid())) {
+          other->MayJoin(holder, header.connid())) {
         peer = other;
       }
     });
   } else if (header.has_port() && tellsAddresses && !conn->ip_.isLoopBack()) {
-    peer = FindExistingOrCreateAnon(*conn, header, ticket);
+    peer = FindExistingOrCreateAnon(*conn, header, holder);
     if (!peer) return false;
   }
   peer ? Attach(conn, peer) : AttachAnon(conn);
@@ -348,8 +355,7 @@ void RpcBindingInstance::Attach(RpcConnection* conn, RpcPeer* peer) {
 }
 
 RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
-                                                      const RpcHeader& header,
-                                                      const Ticket* ticket) {
+                                                      const RpcHeader& header, int64_t holder) {
   Wanted wanted{.port = static_cast<uint16_t>(header.port()),
                 .listenPort = conn.srcPort_,
                 .flags = header.flags() | kHonourPeerId,
@@ -376,7 +382,7 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
   if ((wanted.flags & 3) == kExternal && server_.extListenPort_) {
     wanted.listenPort = server_.extListenPort_;
   }
-  if (wanted.secure && ticket) wanted.user = RpcPeer::HolderOf(*ticket);
+  if (wanted.secure) wanted.holder = holder;
 
   for (bool again : {false, true}) {
     RpcPeer* peer;
@@ -386,7 +392,7 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
       peer = FindOrCreate(wanted);
       // In a secure cluster whoever repeats what the client has said gets a binding of his own. So
       // does the client itself, if it counts its connections anew or finds no room.
-      if (peer->secure() && !(peer->MayJoin(ticket, header.connid()) && peer->HasRoom())) {
+      if (peer->secure() && !(peer->MayJoin(holder, header.connid()) && peer->HasRoom())) {
         peer = Create(wanted);
       }
       Widen(peer, wanted);

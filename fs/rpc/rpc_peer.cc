@@ -261,7 +261,7 @@ void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
 
 void RpcPeer::ForgetKeys() {
   ticketObtained_.reset();
-  user_ = kNobody;
+  holder_ = kNobody;
   peerConnIds_.clear();
   ticketShown_.reset();
   nextSessionKey_.clear();

@@ -154,17 +154,19 @@ class RpcPeer final : public RpcBinding,
   // The peer has shown the session's key on a connection: with its first frame, or after the
   // handshake. An error closes that connection.
   [[nodiscard]] int KeyShown(RpcConnection* conn, bool isFirst);
-  // Whether a new connection, whose first frame brought the ticket, may join those of this client.
-  bool MayJoin(const Ticket* ticket, uint32_t connId) const;
+  // Whether a new connection, whose first frame brought the holder's ticket, may join those of this
+  // client.
+  bool MayJoin(int64_t holder, uint32_t connId) const;
   bool HasRoom() const { return connections_.size() < MaxIps; }
   // False for a connection that the session has had: these are recorded bytes.
   [[nodiscard]] bool TakeConnId(uint32_t connId);
-  // Whose sessions a ticket may join: those of the same user, with the same rights.
-  static int64_t HolderOf(const Ticket& ticket);
-  // A client's tickets are all of one user, that of the first.
-  bool IsOfUser(const Ticket& ticket);
+  // The user of a ticket that a key of that type has opened, with the right to act for others.
+  static int64_t HolderOf(const Ticket& ticket, ServerKeyType type);
+  // A client's tickets all have one holder, that of the first: whoever has one learns the session's
+  // key, and so gets what the others may.
+  bool BelongsTo(int64_t holder);
   // The ticket, opened with a key of that type, is the peer's: what it does is done for its user.
-  // Another user than before is refused.
+  // Another holder than before is refused.
   [[nodiscard]] int TakeTicket(std::shared_ptr<const Ticket> ticket, ServerKeyType type);
   [[nodiscard]] int AnswerChallenge(const AuthenticationReq& request, AuthenticationResp* reply);
   // Takes the cluster's present ticket into use and shows it to the peer.
@@ -203,8 +205,8 @@ class RpcPeer final : public RpcBinding,
   bool impersonationScoped_ = false;
   bool isTenantUser_ = false;
   static constexpr int64_t kNobody = -1;
-  std::atomic<int64_t> user_ = kNobody;  // HolderOf a client's last ticket
-  std::vector<uint32_t> peerConnIds_;    // of all connections that the session has had
+  std::atomic<int64_t> holder_ = kNobody;  // of a client's tickets
+  std::vector<uint32_t> peerConnIds_;      // of all connections that the session has had
   std::string nextSessionKey_;
   std::string prevSessionKey_;
   bool sessionKeyServer_ = true;  // this side makes the next session key

@@ -214,7 +214,7 @@ int RpcConnection::FrameArrived(Frame* frame) {
   RpcProgram* program = nullptr;
   if (int err = HeaderArrived(frame, &program)) return Refuse(err);
   const RpcHeader& header = headerReader_.header();
-  if (!peer_ && !module_.Attach(this, header, frame->openedTicket.get())) {
+  if (!peer_ && !module_.Attach(this, header, frame->Holder())) {
     RPC_LOG("Unable to obtain binding for request from [%s]:%u. Closing connection",
             ip_.toString().c_str(), header.port());
     return EREMOTE;

@@ -219,6 +219,12 @@ TEST_F(SecureRpc, OnlyItsClusterNamesAServersAddresses) {
   }
   // The host itself is the same to all clusters.
   EXPECT_EQ(BindingTo(1, {0x7f000001}, kCluster), BindingTo(1, {0x7f000001}, "other.cluster"));
+  // Who names no cluster means that of the process, whoever else lists the address.
+  for (const uint16_t port : {1, 2}) {
+    BindingTo(port, {kServer}, port == 1 ? "test" : "other.cluster");
+    BindingTo(port, {kServer}, port == 1 ? "other.cluster" : "test");
+    EXPECT_EQ(BindingTo(port, {kServer}), BindingTo(port, {kServer}, "test"));
+  }
 }
 
 // Also when other connections to the same server stand already.
@@ -276,6 +282,26 @@ TEST_F(SecureRpc, ATicketDoesNotMakeAServer) {
   Caller user(port_, standin::MakeTicket(serverKey_, 1001), 1);
   ASSERT_EQ(user.Authenticate(), 0);
   EXPECT_TRUE(BindingTo(1, {0x7f010001}, kCluster)->GetSessionKey().key().empty());
+}
+
+// Any user can open a port where a server was. This process calls, and answers no handshake there.
+TEST_F(SecureRpc, AUserAtTheServersAddressIsNotTheServer) {
+  const UniqueFd listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_storage address;
+  socklen_t size = standin::SocketAddress("127.1.0.1", 0, &address);
+  auto* const generic = reinterpret_cast<sockaddr*>(&address);
+  ASSERT_EQ(bind(listener.get(), generic, size), 0);
+  ASSERT_EQ(listen(listener.get(), 1), 0);
+  ASSERT_EQ(getsockname(listener.get(), generic, &size), 0);
+  const uint16_t port = ntohs(reinterpret_cast<sockaddr_in*>(&address)->sin_port);
+
+  const auto asked = std::async([&] { return Ask(BindingTo(port, {0x7f010001}, kCluster)); });
+  Caller user(accept(listener.get(), nullptr, nullptr), standin::MakeTicket(serverKey_, 1001), 1,
+              {});
+  user.Skip();  // the handshake
+  EXPECT_EQ(user.Authenticate(), -3);
+  (void)user.Call(kId, kEcho, request_, &reply_);
+  EXPECT_EQ(user.served(), 0);
 }
 
 TEST_F(SecureRpc, OnlyWhoIsHereMayEndTheProcess) {
@@ -352,19 +378,23 @@ TEST_F(SecureRpc, StrangeClients) {
 }
 
 TEST_F(SecureRpc, TicketsAreRenewedAndRevoked) {
-  auto renew = [this](standin::FrameClient& client, uint32_t uid) {
+  auto renew = [this](standin::FrameClient& client, const standin::Holder& holder) {
     RefreshTicketReq request;
     RefreshTicketResp reply;
-    request.set_encryptedticket(standin::MakeTicket(serverKey_, uid).encryptedticket());
+    request.set_encryptedticket(standin::MakeTicket(serverKey_, holder).encryptedticket());
     EXPECT_EQ(client.Call(SecureServerProgramId, RefreshTicketProc, request, &reply), 0);
     return reply.status();
   };
-  standin::FrameClient client(port_, standin::MakeTicket(serverKey_, 1000));
-  ASSERT_EQ(client.Authenticate(), 0);
-  EXPECT_EQ(renew(client, 1000), 0);
-  EXPECT_EQ(client.Call(kId, kEcho, request_, &reply_), 0);
-  EXPECT_EQ(renew(client, 0), EINVAL);  // somebody else's
-  EXPECT_EQ(client.Call(kId, kEcho, request_, &reply_), ECONNRESET);
+  // One with other rights may have been seen on the wire: its holder connects anew.
+  for (const standin::Holder& other :
+       {standin::Holder{.uid = 0}, {.uid = 1000, .mayActForOthers = true}}) {
+    standin::FrameClient client(port_, standin::MakeTicket(serverKey_, 1000));
+    ASSERT_EQ(client.Authenticate(), 0);
+    EXPECT_EQ(renew(client, {.uid = 1000}), 0);
+    EXPECT_EQ(client.Call(kId, kEcho, request_, &reply_), 0);
+    EXPECT_EQ(renew(client, other), EINVAL);
+    EXPECT_EQ(client.Call(kId, kEcho, request_, &reply_), ECONNRESET);
+  }
 
   // Only external users can be locked out.
   auto external = [&](uint32_t uid) {

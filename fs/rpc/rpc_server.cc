@@ -186,6 +186,7 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
     RPC_LOG("Splice Disabled");
   }
 
+  if (clusterName) clusterName_ = clusterName;
   partOfSecureCluster =
       clusterName && KivoClusterOptions::OfMyInstance().IsSecurityEnabled(clusterName);
 

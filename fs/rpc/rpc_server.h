@@ -109,6 +109,7 @@ class RpcServer {
   const int iid_;
   const int moduleIdx_;
   uint64_t hostId_ = 0;
+  std::string clusterName_;     // the process's own cluster
   uint16_t extListenPort_ = 0;  // where peers outside reach this module, 0 when unknown
   bool ignoreNatIp_ = false;    // KIVO_RPC_IGNORE_NATIP: what peers tell of their own NAT address
   bool doVmSplice_ = true;      // see splice_pipe.h; not with KIVO_DISABLE_VMSPLICE=1

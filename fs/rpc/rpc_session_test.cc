@@ -214,6 +214,16 @@ TEST_F(RpcSession, StrangersGetNothing) {
        nothing},
       {"the reply to a call whose connection has broken", refused, loseACall},
       {"the handshake of an earlier connection", hearHandshake, repeat},
+      {"the same, then one by another ticket of the client's user", hearHandshake,
+       [&] {
+         auto& stranger = strangers.emplace_back(
+             Connect(standin::Holder{.uid = kClient, .mayActForOthers = true}, 1));
+         ASSERT_EQ(stranger->socket().SendBytes(heard), 0);
+         stranger->Skip();
+         stranger->next().header.sequence = 1;
+         EXPECT_EQ(stranger->Authenticate(), -3);
+         (void)Introduce(stranger.get());
+       }},
       {"all bytes of a further connection that has closed", nothing,
        [&] {
          auto further = Connect(kClient, 101);
@@ -329,18 +339,19 @@ TEST_F(RpcSession, ClientsCountTheirConnectionsAnew) {
 
 TEST_F(RpcSession, AClientMayAuthenticateAgain) {
   const auto client = LogIn(kClient, 1);
-  for (const bool mayActForOthers : {true, false}) {
-    client->Show(
-        standin::MakeTicket(serverKey_, {.uid = kClient, .mayActForOthers = mayActForOthers}));
-    EXPECT_EQ(client->Authenticate(), 0);
-    std::jthread serve([&] {
-      const auto [binding, call] = RpcThr::FetchNewCall(0);
-      EXPECT_EQ(call->GetTicket()->canuserimpersonate(), mayActForOthers);
-      binding->RejectCall(call);
-    });
-    AuthenticationReq request, reply;
-    EXPECT_EQ(client->Call(kHeld, 1, request, &reply), -2);
-  }
+  const TicketAndKey renewed = standin::MakeTicket(serverKey_, kClient, 1 << 20);
+  client->Show(renewed);
+  EXPECT_EQ(client->Authenticate(), 0);
+  std::jthread serve([&] {
+    const auto [binding, call] = RpcThr::FetchNewCall(0);
+    EXPECT_EQ(call->GetTicket()->expirytime(), renewed.expirytime());
+    binding->RejectCall(call);
+  });
+  AuthenticationReq request, reply;
+  EXPECT_EQ(client->Call(kHeld, 1, request, &reply), -2);
+  // Other rights take another session.
+  client->Show(standin::MakeTicket(serverKey_, {.uid = kClient, .mayActForOthers = true}));
+  EXPECT_EQ(client->Authenticate(), -3);
 }
 
 // A client that comes back may have lost them without a word.

@@ -185,7 +185,7 @@ int RpcConnection::ValidateRequest(Frame* frame, const RpcHeader& header) {
       frame->knowsSessionKey = true;
     }
     if (IsReplayAttack(header)) return EFAULT;
-    if (frame->openedTicket && peer_->anon_ && peer_->IsOfUser(*frame->openedTicket)) {
+    if (frame->openedTicket && peer_->anon_ && peer_->BelongsTo(frame->Holder())) {
       peerTicket_ = frame->openedTicket;
       peerKeyType_ = frame->keyType;
     }

@@ -37,7 +37,7 @@ int TakeNewTicket(RpcPeer* peer, const RpcCallContext& ctx) {
     RPC_TRACE(1, "SecureServer: unable to decrypt ticket");
     return EINVAL;
   }
-  return ctx.GetTicket() ? peer->TakeTicket(std::move(ticket), type) : EACCES;
+  return ctx.GetTicket() ? peer->TakeTicket(std::move(ticket), type) : EINVAL;
 }
 
 }  // namespace
@@ -67,7 +67,8 @@ void SecureServer::RespondToChallenge(RpcPeer* peer, RpcCallContext* ctx) {
     RPC_LOG("SecureServer: Unable to parse authentication request");
   } else if (!request.has_challenge()) {
     RPC_LOG("SecureServer: Missing challenge in authentication request");
-  } else if (ctx->GetTicket() && peer->IsOfUser(*ctx->GetTicket()) &&
+  } else if (peer->anon_ && ctx->GetTicket() &&  // a server that this process calls has answered
+             peer->BelongsTo(RpcPeer::HolderOf(*ctx->GetTicket(), ctx->GetKeyType())) &&
              !peer->AnswerChallenge(request, &answer->reply)) {
     auto sent = [](void* answer, int) { delete static_cast<Answer*>(answer); };
     Answer* a = answer.release();
@@ -83,8 +84,8 @@ void SecureServer::RefreshTicket(RpcPeer* peer, RpcCallContext* ctx) {
     RpcWorkArea wa = {};
   };
   const int err = TakeNewTicket(peer, *ctx);
-  // Tickets can be seen on the wire. Whoever has become another user has to connect anew, and to
-  // show that he holds the key as well.
+  // Tickets can be seen on the wire. Whoever has become another user, or has other rights, has to
+  // connect anew, and to show that he holds the key as well.
   auto* answer = new Answer{.impostor = err == EACCES ? peer : nullptr};
   if (err) {
     answer->reply.set_status(EINVAL);

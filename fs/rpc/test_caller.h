@@ -41,8 +41,10 @@ class Caller {
  public:
   Caller(uint16_t server, const TicketAndKey& ticket, uint32_t connId,
          const CallerPlace& place = {})
-      : socket_(ConnectFrom(place.from, server), standin::Layout::kSecure,
-                [this](auto) { return key_; }) {
+      : Caller(ConnectFrom(place.from, server), ticket, connId, place) {}
+  // On a connection that stands, which it owns from now on.
+  Caller(int fd, const TicketAndKey& ticket, uint32_t connId, const CallerPlace& place)
+      : socket_(fd, standin::Layout::kSecure, [this](auto) { return key_; }) {
     standin::FrameHeader& header = next_.header;
     header.request = true;
     header.connId = connId;
@@ -102,6 +104,13 @@ class Caller {
     sealed.key = key_;
     sent_ += EncodeFrame(sealed, standin::Layout::kSecure);
     return socket_.Send(sealed);
+  }
+  // Receives a frame that only others can open.
+  void Skip() {
+    const std::string key = std::exchange(key_, {});
+    standin::Frame frame;
+    EXPECT_EQ(socket_.Receive(&frame), EACCES);
+    key_ = key;
   }
   // All that has left, for those who listen on the wire.
   const std::string& sent() const { return sent_; }

@@ -98,7 +98,7 @@ TEST_F(JavaStreams, AllThreadsActForTheUserOfTheOpen) {
   setenv("KIVO_IMPERSONATION_ENABLED", "", 1);
   std::filesystem::create_directories(home.path() + "/conf/proxy/root");
   chmod((home.path() + "/conf/proxy").c_str(), 0755);
-  Java("Streams.actsFor", 2);
+  Java("Streams.actsFor", "bin", 2);
   EXPECT_TRUE(cluster.tables().Users(stream).contains({PutProc, 2}));
   for (const auto& [procedure, uid] : cluster.tables().Users(stream)) {
     EXPECT_EQ(uid, 2u) << procedure;

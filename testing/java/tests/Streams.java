@@ -172,12 +172,14 @@ class Streams extends Checks {
     producer.CloseProducer(producer.handle);
   }
 
-  static void actsFor(int uid) {
+  static void actsFor(String name, int uid) {
     KivoUserInfo user = new KivoUserInfo();
     user.isImpersonated = true;
-    user.uid = uid;
-    user.gids = new int[] {uid};
+    user.userName = "nobody of that name";
+    equal(0L, open("g", null, user));
+    user.userName = name;
     Producer producer = new Producer(50, user, true);
+    equal(uid, user.uid);
     long listener = open("g", null, user);
     user.uid = 0;  // both have their copy
     producer.send(List.of(new Message(0, -1, T, "", "v")));

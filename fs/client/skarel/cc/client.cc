@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/openfile/client_options.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
+#include "fs/client/fileclient/cc/tableops/user.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
@@ -24,8 +25,7 @@ KivClient* Keep(ClientLease lease) {
 
 }  // namespace
 
-SkarelClient::SkarelClient(const SkarelConfig* config, int32_t magic,
-                           std::shared_ptr<const StreamUser> user)
+SkarelClient::SkarelClient(const SkarelConfig* config, int32_t magic, SavedIdentity user)
     : SkarelMagic(magic), config_(config ? *config : SkarelConfig()), user_(std::move(user)) {}
 
 int SkarelClient::OpenClient() {
@@ -37,8 +37,11 @@ int SkarelClient::OpenClient() {
 
 int SkarelClient::ActAsUser(KivClient& cluster, std::optional<ScopedIdentity>* identity) const {
   identity->reset();
-  currentUserInfo user{.userID = cluster.clientUid()};
-  if (int err = user_ ? user_->In(cluster, &user) : 0) return err;
+  const KivClient* const own = GetDefaultKivClient();
+  SavedIdentity user;
+  if (int err = apiCommonFindUser(cluster, user_, own && own->HadImpersonation(), &user)) {
+    return std::abs(err);
+  }
   identity->emplace(user);
   return 0;
 }

@@ -61,9 +61,9 @@ struct Verdict {
 // it, in the name of the client's user.
 class SkarelClient : public SkarelMagic {
  public:
-  // Null means the default settings, and the process's own user.
-  SkarelClient(const SkarelConfig* config, int32_t magic,
-               std::shared_ptr<const StreamUser> user = nullptr);
+  // Null means the default settings, no user the process's own. One who is named is looked up in
+  // each cluster.
+  SkarelClient(const SkarelConfig* config, int32_t magic, SavedIdentity user = {});
   SkarelClient(const SkarelClient&) = delete;
 
   // ==== The client (client.cc)
@@ -222,7 +222,7 @@ class SkarelClient : public SkarelMagic {
 
   bool OffsetForTime(FeedOffset* asked);
 
-  const std::shared_ptr<const StreamUser> user_;
+  const SavedIdentity user_;
   mutable OpenStreams openStreams_;
 };
 

@@ -7,32 +7,6 @@
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
-namespace {
-
-class UserOfCredentials final : public StreamUser {
- public:
-  explicit UserOfCredentials(const CredentialsMsg& creds)
-      : isNamed_(creds.has_uid()),
-        user_{.userID = creds.uid(),
-              .groups = {creds.gids().begin(), creds.gids().end()},
-              .encryptedImpersonationMsg = creds.encryptedimpersonationmsg()} {}
-
-  int In(KivClient&, currentUserInfo* user) const override {
-    *user = user_;
-    return isNamed_ ? 0 : EINVAL;
-  }
-
- private:
-  const bool isNamed_;
-  const currentUserInfo user_;
-};
-
-}  // namespace
-
-std::shared_ptr<const StreamUser> StreamUser::Of(const CredentialsMsg& creds) {
-  return std::make_shared<UserOfCredentials>(creds);
-}
-
 StreamRef OpenStreams::Find(StringRef name) const {
   std::lock_guard lock(openStreamMutex_);
   const auto found = openStreams_.find(name);

@@ -21,17 +21,6 @@ namespace kivo::fs {
 
 class SkarelClient;
 
-// The user of a streams client. Any thread asks, before every step.
-class StreamUser {
- public:
-  virtual ~StreamUser() = default;
-  // Who he is in that cluster. An error fails the step.
-  [[nodiscard]] virtual int In(KivClient& cluster, currentUserInfo* user) const = 0;
-
-  // The sender of a request, the same in all clusters.
-  static std::shared_ptr<const StreamUser> Of(const CredentialsMsg& creds);
-};
-
 // A stream's table, held open. Who puts rows into its buffers flushes them himself.
 class SkarelStreamInfo {
  public:

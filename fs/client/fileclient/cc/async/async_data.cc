@@ -70,7 +70,7 @@ int AsyncData::ReadRPCSyncWrapper(Inode& inode, uint64_t startOff, std::span<con
 int AsyncData::DoWriteRPCSyncWrapper(Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
                                      std::span<const iovec> data, uint64_t offsetInPrimary,
                                      bool* releaseShmPages, bool skipAttrUpdate) {
-  Op op(client());
+  Op op(client(), request->has_creds() ? &request->creds() : nullptr);
   return op.StartAndWait(
       QueueOf(inode.primaryFid_),
       ops::DoWriteRPC(op, inode, request, allPagesFromShm, data, offsetInPrimary, releaseShmPages,

@@ -29,7 +29,7 @@ int InvalCachesPostS3Rename(KivClient& client, const Exchange& exchange) {
 Task<int> SendToYorm(Op& op, FsCall call, Exchange exchange) {
   bool noServer = false;
   call.foundNoServer = &noServer;
-  Task<int> send = RunFsExchange(op, call, exchange, nullptr, nullptr);
+  Task<int> send = RunFsExchange(op, call, exchange, nullptr);
   const int err = co_await std::move(send);
   if (noServer) {
     KTRACE(Client, Err, "SendRequest to server failed, no server found for fid %s",

@@ -6,6 +6,7 @@
 
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
+#include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
 namespace {
@@ -28,6 +29,11 @@ struct RawReply {
 
 }  // namespace
 
+int BeginExchange(Op& op, const Exchange& exchange) {
+  if (exchange.response) exchange.response->Clear();
+  return !exchange.creds || exchange.creds->has_uid() ? 0 : op.AddCredentials(exchange.creds);
+}
+
 Task<int> SendOnce(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedureId,
                    const Exchange& exchange, int* status, Here here) {
   RawReply raw{&exchange, programId, procedureId};
@@ -40,6 +46,7 @@ Task<int> SendOnce(Op& op, RpcBinding* binding, uint16_t programId, uint16_t pro
     options.replyBytesArg = &raw;
   }
   *status = 0;
+  (void)co_await op.RenewCredentials(exchange.creds);
   if (int err = co_await Send(op, binding, programId, procedureId, exchange.request,
                               exchange.response, options, here)) {
     co_return err;

@@ -27,7 +27,9 @@ struct Exchange {
   const google::protobuf::MessageLite* request = nullptr;  // null: the bytes below count
   google::protobuf::MessageLite* response = nullptr;
   GetStatusFn getStatus = nullptr;  // null: as the procedure has it
-  bool isTiering = false;           // in its place: the table of ReplyReader::kTiering, or else 0
+  CredentialsMsg* creds =
+      nullptr;             // of the request, made anew for each try; null: it stays as it is
+  bool isTiering = false;  // in its place: the table of ReplyReader::kTiering, or else 0
 
   iovec requestBytes = {};
   CopyCallbackFunc copyCb = nullptr;  // for every reply that is not empty
@@ -36,6 +38,10 @@ struct Exchange {
 
   uint32_t timeoutSeconds = 0;  // 0: that of all calls
 };
+
+// Empties the response, and fills in the credentials unless the operation has done so: a user who
+// is refused hears of it before anything is sent.
+[[nodiscard]] int BeginExchange(Op& op, const Exchange& exchange);
 
 // One try. Returns the error of the transport; without one, *status is that of the reply, EPROTO
 // for an empty one in bytes.

@@ -23,18 +23,26 @@ void Op::Enter(KivClient& client, const CredentialsMsg* creds) {
   client_ = &client;
   home_ = kNoHomeYet;
   if (creds) return ActAs(*creds);
-  creds_.reset();
   TakeThreadsIdentity();
+}
+
+void Op::Enter(KivClient& client, const Asker& asker) {
+  client_ = &client;
+  home_ = kNoHomeYet;
+  actsForThread_ = false;
+  asker_ = asker;
+  hasAsked_ = false;
+  filled_ = nullptr;
 }
 
 void Op::Enter(const Op& parent) {
   client_ = parent.client_;
   home_ = kNoHomeYet;
-  creds_ = parent.creds_;
   if (parent.actsForThread_) return TakeThreadsIdentity();
   actsForThread_ = false;
-  user_ = parent.user_;
-  userErr_ = parent.userErr_;
+  asker_ = parent.asker_;
+  hasAsked_ = parent.hasAsked_;
+  filled_ = nullptr;
 }
 
 bool Enter(Op* wa, KivClient& client, const CredentialsMsg* creds, CallbackFunc cb, void* arg) {
@@ -54,8 +62,9 @@ bool EnterCounting(Op* wa, KivClient& client, const CredentialsMsg* creds, Callb
 
 void Op::TakeThreadsIdentity() {
   actsForThread_ = false;
-  user_ = SaveThreadLocalUserInfo();
-  userErr_ = 0;
+  asker_ = {SaveThreadLocalUserInfo(), nullptr};
+  hasAsked_ = false;
+  filled_ = nullptr;
 }
 
 int Op::Wait(Task<int> task) {

@@ -34,6 +34,15 @@ class CredentialsMsg;
 class KivClient;
 class SetattrMsg;
 
+// Who asks, for what is kept until later.
+struct Asker {
+  SavedIdentity user;
+  // In its place, a host's own message. Only its leave to act for the user is renewed.
+  std::shared_ptr<const CredentialsMsg> given;
+
+  static Asker Of(const CredentialsMsg& creds);
+};
+
 struct StartOptions {
   bool postFirst = false;      // nothing runs inside Start
   bool endOnExecutor = false;  // the callback comes on a thread that may block
@@ -55,9 +64,12 @@ class Op : public Driver {
   explicit Op(KivClient& client, const CredentialsMsg* creds = nullptr) : client_(&client) {
     if (creds) ActAs(*creds);
   }
+  Op(KivClient& client, const Asker& asker)
+      : client_(&client), actsForThread_(false), asker_(asker) {}
 
   // Readies a work area for Start: the same, with the thread's identity copied.
   void Enter(KivClient& client, const CredentialsMsg* creds = nullptr);
+  void Enter(KivClient& client, const Asker& asker);
   // The same, for the client and the user of another operation.
   void Enter(const Op& parent);
 
@@ -86,31 +98,47 @@ class Op : public Driver {
   // does. EINVAL also for an owner when the given credentials have no group. A started operation
   // never waits here: its user was looked up before its task began.
   [[nodiscard]] int AddCredentials(CredentialsMsg* creds, SetattrMsg* owner = nullptr);
+  // Before each try: puts in what is known of the user by now. When that cannot be told, the
+  // credentials stay as they are. Costs next to nothing while nothing is new.
+  Task<int> RenewCredentials(CredentialsMsg* creds) {
+    return !creds || IsUpToDate(*creds) ? Task<int>::Ready(0) : RefillCredentials(creds);
+  }
+  // A server calls the leave to act for the user expired. Whether it is worth another try.
+  Task<int> RenewLeave();
+
   // Whose entries of the caches it may use.
   uint32_t uid() const;
+  // Whom to name when something is left to be done in the user's name.
+  Asker asker() const;
   // Those that it was given; null when it acts for a thread.
-  const CredentialsMsg* givenCreds() const { return creds_.get(); }
+  const CredentialsMsg* givenCreds() const { return asker_.given.get(); }
   // From now on it acts with these credentials; or for the user of that name, if there is a name.
   void ActAs(const CredentialsMsg& creds);
   Task<int> ActAsUser(const char* userName);
 
-  // Lets the operation do a step for somebody else, such as sending what he has written. His
-  // credentials stay until the end of the scope, which may span awaits. No `stop` ends that step.
+  // Lets the operation do a step for somebody else, such as sending what another user has written.
+  // The scope may span awaits. No `stop` ends that step.
   class ActingAs {
    public:
-    ActingAs(Op& op, const CredentialsMsg& creds)
+    ActingAs(Op& op, const Asker& asker)
         : op_(op),
-          saved_(std::exchange(op.creds_, {std::shared_ptr<void>(), &creds})),
-          stop_(std::exchange(op.stop_, nullptr)) {}
+          saved_(std::exchange(op.asker_, asker)),
+          actedForThread_(std::exchange(op.actsForThread_, false)),
+          stop_(std::exchange(op.stop_, nullptr)) {
+      op_.filled_ = nullptr;
+    }
     ActingAs(const ActingAs&) = delete;
     ~ActingAs() {
-      op_.creds_ = std::move(saved_);
+      op_.asker_ = std::move(saved_);
+      op_.actsForThread_ = actedForThread_;
+      op_.filled_ = nullptr;
       op_.stop_ = stop_;
     }
 
    private:
     Op& op_;
-    std::shared_ptr<const CredentialsMsg> saved_;
+    Asker saved_;
+    const bool actedForThread_;
     const std::atomic<bool>* const stop_;
   };
 
@@ -133,16 +161,22 @@ class Op : public Driver {
 
  private:
   void TakeThreadsIdentity();
+  currentUserInfo* User();
+  const void* Source(const currentUserInfo* user) const;
   bool IsUserKnown();
+  Task<int> LookUpUser();
   Task<int> LookUpUserFirst(Task<int> task);
+  bool IsUpToDate(const CredentialsMsg& creds);
+  Task<int> RefillCredentials(CredentialsMsg* creds);
   static void Ended(void* op, int result);
 
   KivClient* client_ = nullptr;
-  // The first of these counts: credentials, the running thread's user, a user, the process's.
-  std::shared_ptr<const CredentialsMsg> creds_;
-  bool actsForThread_ = true;
-  SavedIdentity user_;
-  int userErr_ = 0;  // of looking him up
+  bool actsForThread_ = true;  // for the running thread's user; else for:
+  Asker asker_;
+  bool hasAsked_ = false;  // about the user, who is not asked about again
+  const CredentialsMsg* filled_ =
+      nullptr;  // the last credentials that it filled in, and after what
+  const void* filledFrom_ = nullptr;
 
   AsyncTask callback_;
   bool endsOnExecutor_ = false;

@@ -22,7 +22,8 @@ void SetUserOf(const CredentialsMsg& creds, uint32_t clientIp) {
 void SetThreadLocalUserInfo(uint32_t userID, std::span<const uint32_t> groups, uint32_t egid,
                             std::string_view impersonationMsg, uint32_t clientIp) {
   currentUserInfo& user = thrdStore.getOrCreateLocalStore().userInfo;
-  if (user.userID != userID) user.userName.clear();
+  if (user.userID != userID || !user.userName.empty()) user.known.reset();
+  user.userName.clear();
   user.userID = userID;
   user.egid = egid;
   user.groups.assign(groups.begin(), groups.end());
@@ -36,9 +37,12 @@ void SetThreadLocalUserInfo(const KivClient& client, const CredentialsMsg& creds
   SetUserOf(creds, creds.clientip());
 }
 
-void SetThreadLocalDefaultUserInfo(const KivClient& client) {
-  const KivClient::ProcessUser& user = client.processUser();
-  SetThreadLocalUserInfo(user.uid, user.gids);
+void SetThreadLocalDefaultUserInfo() { thrdStore.deleteLocalStore(); }
+
+void SetThreadLocalUserInfo(const SavedIdentity& user) {
+  const KivClientThrdStore* mine = thrdStore.getLocalStore();
+  const bool isSame = mine ? user && mine->userInfo == *user : !user;
+  if (!isSame) RestoreThreadLocalUserInfo(user);
 }
 
 SavedIdentity SaveThreadLocalUserInfo() {
@@ -55,12 +59,12 @@ ScopedIdentity::ScopedIdentity(uint32_t uid, uint32_t egid) : saved_(SaveThreadL
   SetThreadLocalUserInfo(uid, {}, egid);
 }
 
-ScopedIdentity::ScopedIdentity(const currentUserInfo& user) {
-  KivClientThrdStore* store = thrdStore.getLocalStore();
-  changed_ = !store || store->userInfo != user;
+ScopedIdentity::ScopedIdentity(const SavedIdentity& user) {
+  const KivClientThrdStore* mine = thrdStore.getLocalStore();
+  changed_ = mine ? !user || mine->userInfo != *user : user.has_value();
   if (!changed_) return;
-  if (store) saved_ = std::move(store->userInfo);
-  thrdStore.getOrCreateLocalStore().userInfo = user;
+  saved_ = SaveThreadLocalUserInfo();
+  RestoreThreadLocalUserInfo(user);
 }
 
 ScopedIdentity::ScopedIdentity(const KivClient& client, const CredentialsMsg& creds)

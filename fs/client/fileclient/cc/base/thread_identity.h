@@ -7,10 +7,12 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <vector>
 
 #include "fs/common/thread_local_store.h"
@@ -19,19 +21,29 @@ namespace kivo::fs {
 
 class CredentialsMsg;
 class KivClient;
+struct KnownUser;  // names/uidcache.h
 
 inline constexpr uint32_t kNoGroup = 0xffffffff;
 
-// A user, as far as known.
+// A user in the host's own words. What a cluster says of the user is put into each request as it
+// leaves, so this can be kept for as long as need be.
 struct currentUserInfo {
   uint32_t userID = 0;
   uint32_t egid = kNoGroup;           // the group that comes first, when it is to be another one
-  std::vector<uint32_t> groups = {};  // empty: looked up with the first request
+  std::vector<uint32_t> groups = {};  // empty: those that the cluster knows
   uint32_t clientIp = 0;              // where the user sits: an IPv4 address, or 0
-  std::string encryptedImpersonationMsg = {};  // the cluster's leave to act for the user, or empty
-  std::string userName = {};                   // empty: not known
+  // The cluster's leave to act for the user, where the client cannot ask for a younger one.
+  std::string encryptedImpersonationMsg = {};
+  // One who is named is looked up by that in each cluster. The number is that of the one in use.
+  std::string userName = {};
 
-  bool operator==(const currentUserInfo&) const = default;
+  // What a cluster said last. It goes out again when no new answer comes.
+  std::shared_ptr<const KnownUser> known = {};
+
+  auto Words() const {
+    return std::tie(userID, egid, groups, clientIp, encryptedImpersonationMsg, userName);
+  }
+  bool operator==(const currentUserInfo& other) const { return Words() == other.Words(); }
 };
 
 // The record of each thread.
@@ -40,7 +52,7 @@ struct KivClientThrdStore {
 };
 inline constexpr ThreadLocalStore<KivClientThrdStore> thrdStore;
 
-// Makes that user the calling thread's. Without groups they are looked up.
+// Makes that user the calling thread's. Without groups, the cluster's count.
 void SetThreadLocalUserInfo(uint32_t userID, std::span<const uint32_t> groups = {},
                             uint32_t egid = kNoGroup, std::string_view impersonationMsg = {},
                             uint32_t clientIp = 0);
@@ -48,10 +60,13 @@ void SetThreadLocalUserInfo(uint32_t userID, std::span<const uint32_t> groups = 
 // The same for the sender of a request; nothing when the client may only act for its own user.
 void SetThreadLocalUserInfo(const KivClient& client, const CredentialsMsg& creds);
 // Makes the process's own user the calling thread's.
-void SetThreadLocalDefaultUserInfo(const KivClient& client);
+void SetThreadLocalDefaultUserInfo();
 
-// What a thread keeps before it takes on another identity for a while. Use ScopedIdentity.
+// For whom something is done later. None: the process, whoever its ticket names by then.
 using SavedIdentity = std::optional<currentUserInfo>;
+// Makes that user the calling thread's, unless it is so already.
+void SetThreadLocalUserInfo(const SavedIdentity& user);
+// What a thread keeps before it takes on another identity for a while. Use ScopedIdentity.
 SavedIdentity SaveThreadLocalUserInfo();
 void RestoreThreadLocalUserInfo(SavedIdentity saved);
 
@@ -59,8 +74,8 @@ void RestoreThreadLocalUserInfo(SavedIdentity saved);
 class ScopedIdentity {
  public:
   explicit ScopedIdentity(uint32_t uid, uint32_t egid = kNoGroup);
-  // With all that is known of him. Nothing changes for a thread that has just this record.
-  explicit ScopedIdentity(const currentUserInfo& user);
+  // None is the process's own user. Nothing changes for a thread that has just this record.
+  explicit ScopedIdentity(const SavedIdentity& user);
   // The sender of a request. Nothing changes when the client may only act for its own user.
   ScopedIdentity(const KivClient& client, const CredentialsMsg& creds);
   ScopedIdentity(const ScopedIdentity&) = delete;

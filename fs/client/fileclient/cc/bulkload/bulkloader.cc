@@ -54,8 +54,9 @@ int BulkLoader::Init(KivClient& client, Inode& table, StringRef uuid) {
   schema_ = table.schema();
   for (const SchemaFamily& family : schema_->families) schemaFamilyIds_.push_back(family.id());
   if (schemaFamilyIds_.size() > Spill::kMaxFamilies) return EINVAL;
-  if (int err = client.AddCredentials(&creds_)) return err;
-  identity_ = SaveThreadLocalUserInfo();
+  Asker caller;
+  if (int err = client.NameCaller(&caller)) return err;
+  identity_ = std::move(caller.user);
   client_ = &client;
   table_ = &table;
   uuid_ = uuid;

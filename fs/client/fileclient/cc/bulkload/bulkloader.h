@@ -25,7 +25,6 @@
 #include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/inode/table_inode.h"
 #include "fs/client/fileclient/cc/putbuffer/bulk_load_row.h"
-#include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
 
@@ -97,7 +96,6 @@ class BulkLoader {
   SchemaRef schema_;
   std::vector<uint32_t> schemaFamilyIds_;
   SavedIdentity identity_;
-  CredentialsMsg creds_;
   std::string uuid_;
   bool isIncrBulkLoad_ = false;
   uint64_t budget_ = 0;

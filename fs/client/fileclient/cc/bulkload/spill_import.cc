@@ -23,10 +23,8 @@ bool IsRefusal(int status) {
 }
 
 template <class Request>
-void InitImportReq(const BulkLoadSpill& first, const CredentialsMsg& creds, const Inode& table,
-                   Request* request) {
+void InitImportReq(const BulkLoadSpill& first, const Inode& table, Request* request) {
   first.GetTabletFid().Put(request->mutable_tablet());
-  *request->mutable_creds() = creds;
   request->set_schemaversion(table.schemaVersion());
 }
 
@@ -114,7 +112,7 @@ int SpillImport::SendImportRequest(const SpillList& spills, std::vector<Verdict>
 int SpillImport::SendSegments(const SpillList& spills, std::vector<Verdict>* verdicts) {
   ImportSegmentRequest request;
   ImportSegmentResponse reply;
-  InitImportReq(*spills.front(), loader_.creds_, *loader_.table_, &request);
+  InitImportReq(*spills.front(), *loader_.table_, &request);
   for (const auto& spill : spills) spill->AddSpillImportInfo(request.add_segments());
   const Fid& tablet = spills.front()->GetTabletFid();
   int err = std::abs(loader_.client_->SendSegmentImportRequest(tablet, &request, &reply));
@@ -137,7 +135,7 @@ int SpillImport::SendSegments(const SpillList& spills, std::vector<Verdict>* ver
 int SpillImport::SendBucket(const BulkLoadSpill& spill, std::vector<Verdict>* verdicts) {
   ImportBucketRequest request;
   ImportBucketResponse reply;
-  InitImportReq(spill, loader_.creds_, *loader_.table_, &request);
+  InitImportReq(spill, *loader_.table_, &request);
   spill.AddBucketImportInfo(&request);
   int err =
       std::abs(loader_.client_->SendBucketImportRequest(spill.GetTabletFid(), &request, &reply));

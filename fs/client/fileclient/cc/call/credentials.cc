@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
@@ -18,9 +19,12 @@ namespace kivo::fs {
 namespace {
 
 // A group that is to come first changes places with the one that does.
-void PutFirst(uint32_t gid, std::vector<uint32_t>* gids) {
+void PutFirst(uint32_t gid, auto* gids) {
   auto at = std::find(gids->begin(), gids->end(), gid);
-  if (at == gids->end()) at = gids->insert(at, gid);
+  if (at == gids->end()) {
+    gids->Add(gid);
+    at = gids->end() - 1;
+  }
   std::iter_swap(gids->begin(), at);
 }
 
@@ -33,7 +37,9 @@ void Put(uint32_t uid, const std::vector<uint32_t>& gids, CredentialsMsg* creds)
 
 KivClient::ProcessUser KivClient::HostsUser() {
   ProcessUser user{.uid = getuid(), .gid = getgid(), .egid = getegid(), .gids = GroupsOfProcess()};
-  PutFirst(user.egid, &user.gids);
+  google::protobuf::RepeatedField<uint32_t> gids(user.gids.begin(), user.gids.end());
+  PutFirst(user.egid, &gids);
+  user.gids.assign(gids.begin(), gids.end());
   return user;
 }
 
@@ -46,12 +52,10 @@ void KivClient::SetProcessUser(ProcessUser user) {
   processUser_.store(&processUsers_.back(), std::memory_order_release);
 }
 
-// The calling thread's user, when its requests are to be sent in his name and not in that of the
-// process. What is looked up for him stays in the thread's record.
+// The calling thread's user, if it has one and this client ever could act for him.
 currentUserInfo* KivClient::ThreadsUser() const {
-  if (!ActsForOthers()) return nullptr;
   KivClientThrdStore* store = thrdStore.getLocalStore();
-  return store ? &store->userInfo : nullptr;
+  return store && CouldActForOthers() ? &store->userInfo : nullptr;
 }
 
 void KivClient::MarkCredentials(CredentialsMsg* creds) const {
@@ -63,12 +67,10 @@ void KivClient::MarkCredentials(CredentialsMsg* creds) const {
 
 int KivClient::AddCredentials(CredentialsMsg* creds, const char* userName, SetattrMsg* sattr,
                               const int64_t* clusterOps) {
-  MarkCredentials(creds);
-  if (clusterOps) creds->mutable_capabilities()->set_clusteropsmask(*clusterOps);
-
   if (userName) {
     currentUserInfo named;
     if (AddCredsForUsername(userName, &named) != 0) return EINVAL;
+    MarkCredentials(creds);
     Put(named.userID, named.groups, creds);
     if (!named.encryptedImpersonationMsg.empty()) {
       creds->set_encryptedimpersonationmsg(named.encryptedImpersonationMsg);
@@ -77,16 +79,53 @@ int KivClient::AddCredentials(CredentialsMsg* creds, const char* userName, Setat
       sattr->set_uid(named.userID);
       if (!named.groups.empty()) sattr->set_gid(named.groups.front());
     }
-    return 0;
+  } else if (int err = AddCredentialsOf(ThreadsUser(), creds, sattr)) {
+    return err;
   }
-  return AddCredentialsOf(ThreadsUser(), creds, sattr);
+  if (clusterOps) creds->mutable_capabilities()->set_clusteropsmask(*clusterOps);
+  return 0;
 }
 
-// Without a user, those of the process.
-int KivClient::AddCredentialsOf(currentUserInfo* user, CredentialsMsg* creds, SetattrMsg* sattr) {
-  const ProcessUser& process = processUser();
+int KivClient::NameCaller(Asker* caller, uint32_t* uid) {
+  CredentialsMsg creds;
+  if (int err = AddCredentials(&creds)) return err;
+  *caller = {SaveThreadLocalUserInfo(), nullptr};
+  if (uid) *uid = creds.uid();
+  return 0;
+}
+
+bool KivClient::IsProcessUser(const currentUserInfo& user) const {
+  return user.userName.empty() ? user.userID == clientUid()
+                               : IsTicketsUserName(user.userName.c_str());
+}
+
+// What the host gave counts, but for the leave, of which the youngest does.
+bool KivClient::NeedsCluster(const currentUserInfo& user) const {
+  if (user.groups.empty() || !user.userName.empty()) return true;
+  const bool hasLeave = !user.encryptedImpersonationMsg.empty();
+  return hasLeave ? resolveUserAtDIVA() : scopedImpersonation_.load();
+}
+
+// False when the cluster ought to be asked about the user, which only `mayAsk` allows.
+bool KivClient::LookUp(currentUserInfo* user, bool mayAsk) {
+  if (IsProcessUser(*user) || !ActsForOthers() || !NeedsCluster(*user)) return true;
+  return uidCache_->Update(user, scopedImpersonation_ && user->encryptedImpersonationMsg.empty(),
+                           mayAsk);
+}
+
+// Without a user, those of the process. When they can't be told, they stay as they are.
+int KivClient::AddCredentialsOf(currentUserInfo* user, CredentialsMsg* creds, SetattrMsg* sattr,
+                                bool mayAsk) {
+  const KnownUser* known = nullptr;
+  bool isProcess = !user || IsProcessUser(*user);
+  if (!isProcess) {
+    if (int err = CompleteThreadsUser(user, mayAsk, &known)) return err;
+    isProcess = known && known->uid == clientUid();
+  }
+  MarkCredentials(creds);
   if (user && user->clientIp != 0) creds->set_clientip(user->clientIp);
-  if (!user || user->userID == process.uid) {
+  if (isProcess) {
+    const ProcessUser& process = processUser();
     Put(process.uid, process.gids, creds);
     if (sattr) {
       sattr->set_uid(process.uid);
@@ -94,35 +133,50 @@ int KivClient::AddCredentialsOf(currentUserInfo* user, CredentialsMsg* creds, Se
     }
     return 0;
   }
-  if (int err = CompleteThreadsUser(user)) return err;
-  Put(user->userID, user->groups, creds);
-  if (!user->userName.empty()) creds->set_username(user->userName);
-  if (!user->encryptedImpersonationMsg.empty()) {
-    creds->set_encryptedimpersonationmsg(user->encryptedImpersonationMsg);
-  }
+  Put(user->userName.empty() ? user->userID : known->uid,
+      user->groups.empty() && known ? known->groups : user->groups, creds);
+  if (user->egid != kNoGroup) PutFirst(user->egid, creds->mutable_gids());
+  if (known && !known->name.empty()) creds->set_username(known->name);
+  const bool isYounger = known && !known->encryptedImpersonationMsg.empty();
+  const std::string& leave =
+      isYounger ? known->encryptedImpersonationMsg : user->encryptedImpersonationMsg;
+  if (!leave.empty()) creds->set_encryptedimpersonationmsg(leave);
   if (sattr) {
-    sattr->set_uid(user->userID);
-    sattr->set_gid(user->groups.front());
+    sattr->set_uid(creds->uid());
+    sattr->set_gid(creds->gids(0));
   }
   return 0;
 }
 
-int KivClient::CompleteThreadsUser(currentUserInfo* user) {
-  if (user->groups.empty()) {
-    uidCache_->getGroups(user->userID, &user->groups, &user->encryptedImpersonationMsg,
-                         &user->userName);
-  }
-  if (user->egid != kNoGroup) {
-    PutFirst(user->egid, &user->groups);
-  } else if (user->groups.empty()) {
+// Gives what the cluster says of another user, if that is needed, or why nobody acts for him.
+int KivClient::CompleteThreadsUser(currentUserInfo* user, bool mayAsk, const KnownUser** known) {
+  if (!ActsForOthers()) return EACCES;
+  LookUp(user, mayAsk);
+  if (NeedsCluster(*user) && user->known && user->known->exists) *known = user->known.get();
+  const bool hasGroup = user->egid != kNoGroup || !user->groups.empty() || *known;
+  if (!hasGroup || (!user->userName.empty() && !*known)) {
     KTRACE(Client, Err, "Could not retrieve group information for uid %u", user->userID);
     return EINVAL;
   }
-  if (scopedImpersonation_ && user->encryptedImpersonationMsg.empty()) {
-    uidCache_->getEncryptedImpersonationMsg(user->userID, &user->encryptedImpersonationMsg);
-    if (user->encryptedImpersonationMsg.empty()) return ENOENT;
+  const bool hasLeave = !user->encryptedImpersonationMsg.empty() ||
+                        (*known && !(*known)->encryptedImpersonationMsg.empty());
+  return scopedImpersonation_ && !hasLeave ? ENOENT : 0;
+}
+
+int KivClient::FindUser(currentUserInfo* user) {
+  if (IsProcessUser(*user)) {
+    user->userID = clientUid();
+    return 0;
   }
+  uidCache_->Update(user, /*needsMsg=*/false, /*mayAsk=*/true);
+  if (!user->known || !user->known->exists) return EINVAL;
+  user->userID = user->known->uid;
   return 0;
+}
+
+bool KivClient::IsOwnName(const std::string& name) const {
+  return securityEnabled_ ? IsTicketsUserName(name.c_str())
+                          : apiCommonGetUserName(clientUid()) == name;
 }
 
 int KivClient::AddCredsForUsername(const char* username, currentUserInfo* user) {
@@ -132,28 +186,27 @@ int KivClient::AddCredsForUsername(const char* username, currentUserInfo* user) 
     user->groups = process.gids;
     return 0;
   }
-  int err;
-  const bool atDiva = resolveUserAtDIVA() || ImpersonationEnabled_;
-  if (atDiva) {
-    err = cidCache_->GetUserInfoFromDIVA(username, user);
-  } else {
-    err = GetGidsForUser(username, 0, &user->userID, &user->groups);
-  }
-  if (err == 0) return 0;
-  KTRACE(Client, Debug, "Failed to fetch user: %s info %s, err: %d", username,
-         atDiva ? "from diva" : "locally", err);
-  return 1;
+  return Ask(0, username, user);
 }
 
 int KivClient::AddCredsForUid(uint32_t uid, currentUserInfo* user) {
-  if (!resolveUserAtDIVA()) {
-    KTRACE(Client, Debug, "Not resolving userId: %u", uid);
+  if (resolveUserAtDIVA()) return Ask(uid, {}, user);
+  KTRACE(Client, Debug, "Not resolving userId: %u", uid);
+  return 1;
+}
+
+int KivClient::Ask(uint32_t uid, const std::string& name, currentUserInfo* user) {
+  int err;
+  user->known = uidCache_->Ask(uid, name, &err);
+  if (!user->known) {
+    KTRACE(Client, Debug, "Failed to fetch user: %s info, err: %d",
+           name.empty() ? std::to_string(uid).c_str() : name.c_str(), err);
     return 1;
   }
-  const int err = cidCache_->GetUserInfoFromDIVA(uid, user);
-  if (err == 0) return 0;
-  KTRACE(Client, Debug, "Failed to fetch userId: %u info from diva, err: %d", uid, err);
-  return 1;
+  user->userID = user->known->uid;
+  user->groups = user->known->groups;
+  user->encryptedImpersonationMsg = user->known->encryptedImpersonationMsg;
+  return 0;
 }
 
 bool KivClient::resolveUserAtDIVA() const {
@@ -191,35 +244,88 @@ bool KivClient::IsTicketsUserName(const char* username) const {
 
 // ---- The same for an operation
 
+Asker Asker::Of(const CredentialsMsg& creds) {
+  Asker asker{std::nullopt, std::make_shared<CredentialsMsg>(creds)};
+  if (creds.encryptedimpersonationmsg().empty()) return asker;
+  asker.user = currentUserInfo{.userID = creds.uid(),
+                               .groups = {creds.gids().begin(), creds.gids().end()},
+                               .encryptedImpersonationMsg = creds.encryptedimpersonationmsg()};
+  return asker;
+}
+
+// Whose requests these are; null: the process's.
+currentUserInfo* Op::User() {
+  if (actsForThread_) return client_->ThreadsUser();
+  return asker_.user && client_->CouldActForOthers() ? &*asker_.user : nullptr;
+}
+
 int Op::AddCredentials(CredentialsMsg* creds, SetattrMsg* owner) {
-  if (creds_) {
-    *creds = *creds_;
-    if (!owner) return 0;
-    if (creds->gids().empty()) return EINVAL;
-    owner->set_uid(creds->uid());
-    owner->set_gid(creds->gids(0));
-    return 0;
+  filled_ = nullptr;
+  currentUserInfo* const user = User();
+  if (const CredentialsMsg* given = asker_.given.get(); given && !actsForThread_) {
+    if (owner && given->gids().empty()) return EINVAL;
+    if (user) client_->LookUp(user, waits() && !hasAsked_);
+    *creds = *given;
+    if (user && user->known && !user->known->encryptedImpersonationMsg.empty()) {
+      creds->set_encryptedimpersonationmsg(user->known->encryptedImpersonationMsg);
+    }
+    if (owner) {
+      owner->set_uid(creds->uid());
+      owner->set_gid(creds->gids(0));
+    }
+  } else if (int err = client_->AddCredentialsOf(user, creds, owner, waits() && !hasAsked_)) {
+    return err;
   }
-  if (actsForThread_) return client_->AddCredentials(creds, nullptr, owner);
-  if (userErr_ != 0) return userErr_;
-  client_->MarkCredentials(creds);
-  return client_->AddCredentialsOf(user_ && client_->ActsForOthers() ? &*user_ : nullptr, creds,
-                                   owner);
+  filled_ = creds;
+  filledFrom_ = Source(user);
+  hasAsked_ |= user && ClientSettings().uidCacheTimeoutSeconds == 0;
+  return 0;
+}
+
+// What the credentials of that user's requests follow from; another object as soon as it changes.
+const void* Op::Source(const currentUserInfo* user) const {
+  const bool isAnswer = user && !client_->IsProcessUser(*user) && client_->NeedsCluster(*user);
+  return isAnswer ? static_cast<const void*>(user->known.get()) : &client_->processUser();
+}
+
+bool Op::IsUpToDate(const CredentialsMsg& creds) {
+  if (&creds != filled_) return false;
+  const currentUserInfo* const user = User();
+  const void* const source = Source(user);
+  if (source != filledFrom_) return false;
+  return source == &client_->processUser() || hasAsked_ || client_->uidCache_->IsUpToDate(*user);
+}
+
+Task<int> Op::RefillCredentials(CredentialsMsg* creds) {
+  if (!IsUserKnown()) (void)co_await LookUpUser();
+  (void)AddCredentials(creds);  // else those that it has go out
+  co_return 0;
+}
+
+Task<int> Op::RenewLeave() {
+  currentUserInfo* const user = User();
+  const bool isOthers = user && !client_->IsProcessUser(*user) && client_->NeedsCluster(*user);
+  if (!isOthers || !client_->ActsForOthers()) co_return false;
+  client_->uidCache_->Doubt(*user);
+  hasAsked_ = false;
+  co_return true;
 }
 
 uint32_t Op::uid() const {
-  if (creds_) return creds_->uid();
-  const currentUserInfo* user = actsForThread_                      ? client_->ThreadsUser()
-                                : user_ && client_->ActsForOthers() ? &*user_
-                                                                    : nullptr;
+  if (asker_.given) return asker_.given->uid();
+  const currentUserInfo* const user = const_cast<Op*>(this)->User();
   return user ? user->userID : client_->clientUid();
 }
 
+Asker Op::asker() const {
+  return actsForThread_ ? Asker{SaveThreadLocalUserInfo(), nullptr} : asker_;
+}
+
 void Op::ActAs(const CredentialsMsg& creds) {
-  creds_ = std::make_shared<CredentialsMsg>(creds);
   actsForThread_ = false;
-  user_.reset();
-  userErr_ = 0;
+  asker_ = Asker::Of(creds);
+  hasAsked_ = false;
+  filled_ = nullptr;
 }
 
 Task<int> Op::ActAsUser(const char* userName) {
@@ -230,32 +336,34 @@ Task<int> Op::ActAsUser(const char* userName) {
   co_return err;
 }
 
-// Whether AddCredentials has to ask nobody, now and later.
+// Whether AddCredentials has to ask nobody.
 bool Op::IsUserKnown() {
-  if (creds_ || !user_ || userErr_ != 0) return true;
-  if (!client_->ActsForOthers() || user_->userID == client_->clientUid()) return true;
-  const bool needsMsg = client_->scopedImpersonation_ && user_->encryptedImpersonationMsg.empty();
-  if (!needsMsg && !user_->groups.empty()) return true;
-  if (!client_->uidCache_->Has(user_->userID, needsMsg)) return false;
-  userErr_ = client_->CompleteThreadsUser(&*user_);
-  return true;
+  currentUserInfo* const user = User();
+  return !user || hasAsked_ || client_->LookUp(user, /*mayAsk=*/false);
 }
 
-// A failure is for the first request to tell.
+// The credentials tell what comes of it.
+Task<int> Op::LookUpUser() {
+  currentUserInfo* const user = User();
+  if (!user) co_return 0;
+  hasAsked_ = ClientSettings().uidCacheTimeoutSeconds == 0;
+  co_return co_await LookUp(*this, [&] { return client_->LookUp(user, /*mayAsk=*/true); });
+}
+
 Task<int> Op::LookUpUserFirst(Task<int> task) {
-  userErr_ = co_await LookUp(*this, [&] { return client_->CompleteThreadsUser(&*user_); });
+  (void)co_await LookUpUser();
   co_return co_await std::move(task);
 }
 
-Op::OnThread::OnThread(const Op& op) : changed_(op.creds_ || !op.actsForThread_) {
+Op::OnThread::OnThread(const Op& op) : changed_(!op.actsForThread_) {
   if (!changed_) return;
   saved_ = SaveThreadLocalUserInfo();
-  if (const CredentialsMsg* creds = op.creds_.get()) {
+  if (const CredentialsMsg* creds = op.asker_.given.get()) {
     const std::span gids(creds->gids().data(), creds->gids().size());
     SetThreadLocalUserInfo(creds->uid(), gids, gids.empty() ? kNoGroup : gids[0],
                            creds->encryptedimpersonationmsg(), creds->clientip());
   } else {
-    RestoreThreadLocalUserInfo(op.user_);
+    RestoreThreadLocalUserInfo(op.asker_.user);
   }
 }
 

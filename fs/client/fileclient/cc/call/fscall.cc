@@ -78,6 +78,7 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
            std::exchange(sent.isUpdate, false);
   };
   int numTries = 0;
+  bool hasNewLeave = false;
   while (true) {
     int err = 0;
     if (op.IsStopped()) co_return ECANCELED;
@@ -121,6 +122,11 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
       reply.status = PositiveCode(reply.status);
       if (reply.isTooBig) co_return reply.err;
       if (reply.isRepeated) continue;
+      // The cluster's leave to act for the user has expired: the server has done nothing.
+      if (reply.err == 0 && reply.status == ETIME && !std::exchange(hasNewLeave, true)) {
+        const bool isWorthATry = co_await op.RenewLeave();
+        if (isWorthATry) continue;
+      }
     } else if (numTries == MaxTries(client.isHardMount()) - 1) {
       cache.DumpCidInfo(call.fid.cid);
     }
@@ -134,12 +140,8 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
   }
 }
 
-Task<int> RunFsExchange(Op& op, FsCall call, Exchange exchange, CredentialsMsg* creds,
-                        FsDescribe describe) {
-  if (creds) {
-    if (int err = op.AddCredentials(creds)) co_return err;
-  }
-  if (exchange.response) exchange.response->Clear();
+Task<int> RunFsExchange(Op& op, FsCall call, Exchange exchange, FsDescribe describe) {
+  if (int err = BeginExchange(op, exchange)) co_return err;
   const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
     if (call.timesSent) ++*call.timesSent;
     FsReply reply;

@@ -44,7 +44,7 @@ struct FsCall {
   bool* foundNoServer = nullptr;   // set when that is why it fails; the caller then logs it
   // What ends a started operation with `forceSoftMount` at once when its server is down, if not 0.
   int errIfDown = 0;
-  bool addsCreds = true;         // to a request that has none, in CallFileServer
+  bool addsCreds = true;         // in CallFileServer; else the request goes out as it stands
   bool triesDownServer = false;  // such an operation tries it once, as a thread that waits does
   bool readsFromMaster = false;  // no update, and not judged as one, but no other copy will do
   int serverIndex = -1;          // else the place, among the container's, of the only server to ask
@@ -93,27 +93,26 @@ std::string DescribeFsCall(const FsCall& call);
 // Whether the RPC layer refuses a request of that size.
 bool IsTooBig(const google::protobuf::MessageLite& request);
 
-// The same request in every try. `creds`, if any, is filled in first; `describe` may be empty.
-Task<int> RunFsExchange(Op& op, FsCall call, Exchange exchange, CredentialsMsg* creds,
-                        FsDescribe describe);
+// The same request in every try, but for its credentials. `describe` may be empty.
+Task<int> RunFsExchange(Op& op, FsCall call, Exchange exchange, FsDescribe describe);
 
-// Credentials that the request has already are kept; else those of the operation go into it.
-// The response is that of the last try, also when it failed with a status; empty if none was made.
+// The request's credentials are the operation's, which may have filled them in already. The
+// response is that of the last try, also when it failed with a status; empty if none was made.
 template <class Request, class Response, class... Describe>
 Task<int> CallFileServer(Op& op, const FsCall& call, Request* request, Response* response,
                          const Describe&... describe) {
-  CredentialsMsg* creds = nullptr;
-  if constexpr (requires { request->has_creds(); }) {
-    if (call.addsCreds && !request->has_creds()) creds = request->mutable_creds();
+  Exchange exchange{request, response, &StatusOf<Response>};
+  if constexpr (requires { request->mutable_creds(); }) {
+    if (call.addsCreds) exchange.creds = request->mutable_creds();
   }
-  return RunFsExchange(op, call, {request, response, &StatusOf<Response>}, creds,
-                       FsDescribe(std::cref(describe)...));
+  return RunFsExchange(op, call, exchange, FsDescribe(std::cref(describe)...));
 }
 
-// The same for a thread that waits, in its user's name.
+// The same for a thread that waits, in its user's name. Credentials that the request has stay.
 template <class Request, class Response, class... Describe>
-[[nodiscard]] int CallFileServer(KivClient& client, const FsCall& call, Request* request,
+[[nodiscard]] int CallFileServer(KivClient& client, FsCall call, Request* request,
                                  Response* response, const Describe&... describe) {
+  if constexpr (requires { request->has_creds(); }) call.addsCreds &= !request->has_creds();
   Op op(client);
   return op.Wait(CallFileServer(op, call, request, response, describe...));
 }

@@ -93,7 +93,19 @@ void KivClient::CheckImpersonation(const std::string& userName) {
   const std::string directory = InstallPath("/conf/proxy");
   const bool allowed = MayTrust(directory) && IsListed(directory + '/' + LastName(userName));
   if (!allowed) KTRACE(Client, Debug, "Impersonation not allowed for this process");
-  ImpersonationEnabled_ = allowed;
+  SetImpersonation(allowed);
+}
+
+void KivClient::SetImpersonation(bool isAllowed) {
+  if (isAllowed) hadImpersonation_ = true;
+  ImpersonationEnabled_ = isAllowed;
+}
+
+bool KivClient::MayImpersonate() {
+  if (PerformImpersonationCheck_ && NowSecs() - lastImpersonationCheck_ > kRecheckSeconds) {
+    CheckImpersonation(apiCommonGetUserName(clientUid()));
+  }
+  return ImpersonationEnabled_;
 }
 
 bool KivClient::UserValidForOperation(uint32_t userID, const char* userName) {
@@ -109,10 +121,7 @@ bool KivClient::UserValidForOperation(uint32_t userID, const char* userName) {
            uid, userID, userID);
     return false;
   }
-  if (NowSecs() - lastImpersonationCheck_ > kRecheckSeconds) {
-    CheckImpersonation(apiCommonGetUserName(uid));
-  }
-  if (ImpersonationEnabled_) return true;
+  if (MayImpersonate()) return true;
   KTRACE(Client, Err,
          "User %u is attempting to impersonate user %u but impersonation is not enabled for %u.  "
          "Check your configuration to ensure that impersonation is enabled for %u",

@@ -232,10 +232,16 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   uint32_t clientUid() const { return processUser().uid; }
   uint32_t clientGid() const { return processUser().gid; }
 
-  std::atomic<bool> ImpersonationEnabled_ = false;  // the process may act for other users,
+  std::atomic<bool> ImpersonationEnabled_ = false;  // the process may act for other users now,
   std::atomic<bool> scopedImpersonation_ = false;   // but only for some
   std::atomic<bool> isTenant_ = false;
   std::atomic<bool> forceLocalResolution_ = false;  // look users up on this host only
+
+  // Whether it may act for others, after a look at what the administrator says by now.
+  bool MayImpersonate();
+  // Whether it ever might. Then others are refused once it may not, and never served as the
+  // process's own user.
+  bool HadImpersonation() const { return hadImpersonation_; }
 
   // Fills in who asks: the named user, else the calling thread's (thread_identity.h), else the
   // process's. The owner of an object to be made, `sattr`, becomes the same. EINVAL for a user who
@@ -243,6 +249,15 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   [[nodiscard]] int AddCredentials(CredentialsMsg* creds, const char* userName = nullptr,
                                    SetattrMsg* sattr = nullptr,
                                    const int64_t* clusterOps = nullptr);
+
+  // The calling thread's user, for what is done later in that name, and who that is now. The error
+  // of one who is refused.
+  [[nodiscard]] int NameCaller(Asker* caller, uint32_t* uid = nullptr);
+
+  // Fills in the number that a user who is named has in this cluster. EINVAL for one unknown.
+  [[nodiscard]] int FindUser(currentUserInfo* user);
+  // Whether the process's own user has that name.
+  bool IsOwnName(const std::string& name) const;
 
   // Looks a user up, with the groups and, when the process acts for him, the cluster's leave. A
   // null name is the process's own user. 1 when he is not known.
@@ -356,15 +371,23 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   void SetProcessUser(ProcessUser user);
   currentUserInfo* ThreadsUser() const;
   [[nodiscard]] int AddCredentialsOf(currentUserInfo* user, CredentialsMsg* creds,
-                                     SetattrMsg* sattr);
+                                     SetattrMsg* sattr, bool mayAsk = true);
   void MarkCredentials(CredentialsMsg* creds) const;
   bool ActsForOthers() const { return !securityEnabled_ || ImpersonationEnabled_; }
-  [[nodiscard]] int CompleteThreadsUser(currentUserInfo* user);
+  bool CouldActForOthers() const { return ActsForOthers() || hadImpersonation_; }
+  bool IsProcessUser(const currentUserInfo& user) const;
+  bool NeedsCluster(const currentUserInfo& user) const;
+  bool LookUp(currentUserInfo* user, bool mayAsk);
+  [[nodiscard]] int CompleteThreadsUser(currentUserInfo* user, bool mayAsk,
+                                        const KnownUser** known);
+  [[nodiscard]] int Ask(uint32_t uid, const std::string& name, currentUserInfo* user);
   void CheckImpersonation(const std::string& userName);
+  void SetImpersonation(bool isAllowed);
 
   std::mutex processUsersMutex_;
   std::deque<ProcessUser> processUsers_;  // the last one counts
   std::atomic<const ProcessUser*> processUser_;
+  std::atomic<bool> hadImpersonation_ = false;
   std::atomic<bool> PerformImpersonationCheck_ = false;  // the host's rule applies
   std::atomic<uint32_t> lastImpersonationCheck_ = 0;     // when it was last looked at, in seconds
 

@@ -60,7 +60,7 @@ int KivClient::UpdateCredentials() {
   }
   SetProcessUser(std::move(user));
 
-  ImpersonationEnabled_ = KeyForDiva() == DivaKey || ticket.canuserimpersonate();
+  SetImpersonation(KeyForDiva() == DivaKey || ticket.canuserimpersonate());
   if (!ticket.impersonateduids().empty() || !ticket.impersonatedgids().empty()) {
     scopedImpersonation_ = true;
   }
@@ -160,7 +160,8 @@ void KivClient::WatchTicket() {
   const time_t modified = Security::GetSecurityInstance()->GetTicketUpdatedTime();
   KTRACE(Client, Debug, "ClientMonitorThread: ticket refreshed at %ld modified at %ld",
          static_cast<long>(ticketLastRefreshTime_), static_cast<long>(modified));
-  if (modified > ticketLastRefreshTime_ && InitTicketRefresh() == 0) {
+  // Also one that is older: somebody has copied it with its time, or set the clock back.
+  if (modified != -1 && modified != ticketLastRefreshTime_ && InitTicketRefresh() == 0) {
     ticketLastRefreshTime_ = modified;
   }
 }

@@ -77,7 +77,7 @@ void AsyncCall::Begin(int err, Pending pending) {
   pending.op = AllocateWA(pending.slab);
   if (KivClient* client = caller.client) {
     std::optional<ScopedIdentity> asProcess;
-    if (!caller.creds) asProcess.emplace(client->clientUid());
+    if (!caller.creds) asProcess.emplace(std::nullopt);
     pending.op->Enter(*client, static_cast<const CredentialsMsg*>(caller.creds));
   }
   pending_ = std::make_unique<Pending>(std::move(pending));

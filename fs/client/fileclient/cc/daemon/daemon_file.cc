@@ -70,7 +70,7 @@ Task<int> DaemonFile::Open(Op& op, const ClientLease& client, InodeRef* inode, O
   constexpr uint64_t kReadAheadFrom = 8 << 20;  // size of a file
   const auto type = static_cast<hdfsStreamType>(getFileTypeFromFlags(how.flags));
   CredentialsMsg opener;
-  int err = op.AddCredentials(&opener);
+  int err = op.AddCredentials(&opener);  // one who is refused opens nothing
   if (err == 0 && type & OUTPUT_STREAM && how.flags & O_TRUNC) {
     KivClntFileAttr empty;
     empty.mask = TruncateBit;
@@ -95,7 +95,7 @@ Task<int> DaemonFile::Open(Op& op, const ClientLease& client, InodeRef* inode, O
   }
   std::unique_ptr<DaemonFile> file(
       new DaemonFile(client, std::move(*inode), type, options, how.locks));
-  file->opener_ = std::move(opener);
+  file->opener_ = op.asker();
   file->readsAheadOnQueue_ = !op.waits() || !thrdStore.getLocalStore();
   file->session_ = std::move(session);
   if (type & OUTPUT_STREAM && how.flags & O_APPEND) file->seek(fileSize);
@@ -108,6 +108,8 @@ DaemonFile* DaemonFile::Of(hdfsFile handle) {
 }
 
 Task<int> DaemonFile::Close(Op& op, bool flush) {
+  std::optional<Op::ActingAs> asOpener;
+  if (!op.givenCreds()) asOpener.emplace(op, Asker(opener_));
   const int err = co_await closeFile(op, flush);
   session_.reset();
   (void)co_await GoHome(op);
@@ -143,6 +145,8 @@ Task<int> DaemonFile::Flush(Op& op, bool toDisk) { return RunFlush(op, BeginUse(
 
 Task<int> DaemonFile::RunFlush(Op& op, Use use, bool toDisk) {
   if (!use) co_return op.waits() ? EBADF : EPERM;
+  std::optional<Op::ActingAs> asOpener;  // who hears of what went wrong
+  if (!op.givenCreds()) asOpener.emplace(op, static_cast<DaemonFile&>(*use).opener_);
   const SyncOptions all;
   int err;
   if (toDisk) {
@@ -222,7 +226,8 @@ void DaemonFile::doReadAhead(uint64_t position, uint64_t length) {
   Use use = BeginUse();
   if (!use) return;
   if (locks_.falock) {
-    Op* op = new Op(*client_, &opener_);
+    Op* op = new Op;
+    op->Enter(*client_, opener_);
     op->Start(QueueOf(primaryFid_), LockAndFetch(*op, std::move(use), position, length),
               &Op::Delete, op, {.postFirst = true, .stop = pageCache_->stop()});
     return;
@@ -230,7 +235,7 @@ void DaemonFile::doReadAhead(uint64_t position, uint64_t length) {
   const auto held = std::make_shared<Use>(std::move(use));
   ReadAhead([=, this] {
     const StopsWith ends(pageCache_->stop());
-    Op op(*client_, &opener_);
+    Op op(*client_, opener_);
     (void)op.Wait(LockAndFetch(op, std::move(*held), position, length));
   });
 }

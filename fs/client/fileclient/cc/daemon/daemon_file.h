@@ -6,7 +6,6 @@
 
 #include "fs/client/fileclient/cc/daemon/call.h"
 #include "fs/client/fileclient/cc/daemon/read_pattern.h"
-#include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
 
@@ -90,7 +89,7 @@ class DaemonFile final : public InodePlus {
   // Constant once it is open.
   const bool hasCache_;
   const Locks locks_;
-  CredentialsMsg opener_;
+  Asker opener_;
   bool readsAheadOnQueue_ = false;  // else the cache has its user from the thread that opened
   Session session_;
 

@@ -64,21 +64,6 @@ void TakeSettings(const init_params_t& config) {
   g_asyncWASlabs.Init(g_isNfs4Client ? diva::NFS_V4 : diva::POSIX_CLIENT_FUSE);
 }
 
-// What was looked up for the thread's user serves his next requests too, for a second or two.
-void SetThreadsUser(const KivClient& client, const FuseCreds& user) {
-  static thread_local uint64_t cluster = 0;
-  static thread_local uint32_t since = 0;
-  KivClientThrdStore* mine = thrdStore.getLocalStore();
-  if (mine && mine->userInfo.userID == user.uid && mine->userInfo.egid == user.gid &&
-      cluster == client.clusterId_ && NowSecs() - since < 2) {
-    mine->userInfo.clientIp = user.clientIp;
-    return;
-  }
-  SetThreadLocalUserInfo(user.uid, {}, user.gid, {}, user.clientIp);
-  cluster = client.clusterId_;
-  since = NowSecs();
-}
-
 Task<int> MakeCredentials(Op& op, const FuseCreds* user, void** out) {
   if (!op.hasClient() || !user || !out) co_return AsRefusal(EINVAL);
   *out = nullptr;
@@ -170,7 +155,7 @@ KIVO_EXPORT int fuseMarkClient(hdfsFS fs, uint32_t) { return GetKivClntFromFS(fs
 
 KIVO_EXPORT int fusePopulateUserInfo(hdfsFS fs, uid_t uid, gid_t gid, uint32_t clientIp) {
   const Call call(fs, kMinusOne, {{fs, "Null fs"}});
-  if (call) SetThreadsUser(call.client(), {uid, gid, clientIp});
+  if (call) SetThreadLocalUserInfo(uid, {}, gid, {}, clientIp);
   return call.Result(0);
 }
 

@@ -16,19 +16,29 @@ namespace kivo::fs {
 // After so many bytes at most, readers hear of them.
 constexpr uint64_t kMaxPiece = 1 << 20;
 
+constexpr int kSetIdBits = S_ISUID | S_ISGID;
+
+// The mode that is known may be old, and must not come back.
 static Task<int> ClearSetIdBits(Op& op, Inode& inode) {
+  KivClntFileAttr now;
+  const GetAttrOptions anew{.skipCacheRead = true};
+  if (int err = co_await ops::GetAttr(op, inode.primaryFid_, &now, anew)) co_return err;
+  if (!(now.mode & kSetIdBits)) co_return 0;
   KivClntFileAttr attr;
-  attr.mode = inode.fattr(&KivClntFileAttr::mode) & ~(S_ISUID | S_ISGID);
+  attr.mode = now.mode & ~kSetIdBits;
   attr.mask = ModeBit | ServerMtimeBit | ServerCtimeBit;
-  co_return co_await ops::SetAttr(op, inode.primaryFid_, attr, /*perm=*/true, nullptr,
-                                  /*flush=*/op.waits());
+  const int err = co_await ops::SetAttr(op, inode.primaryFid_, attr, /*perm=*/true, nullptr,
+                                        /*flush=*/false);
+  if (err != 0) inode.modeToKeep_ = now.mode;
+  co_return err;
 }
 
 Task<int> ops::WriteBuffered(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> data,
                              WriteOptions options) {
   const uint64_t length = SizeOf(data);
   if (length > INT_MAX) co_return -EINVAL;
-  if (inode.fattr(&KivClntFileAttr::mode) & (S_ISUID | S_ISGID)) {
+  const int mode = inode.fattr(&KivClntFileAttr::mode);
+  if (mode & kSetIdBits && mode != inode.modeToKeep_) {
     (void)co_await ClearSetIdBits(op, inode);  // who may write need not be allowed to do this
   }
   const auto [chunkSize, dataInPrimaryFid] = inode.layout();

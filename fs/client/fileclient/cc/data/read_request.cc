@@ -129,6 +129,7 @@ class PieceReader {
   // ---- Sending
 
   Task<FsReply> Try(Op& op, const FsTry& attempt) {
+    (void)co_await op.RenewCredentials(request_.mutable_creds());
     request_.clear_shmsegid();
     request_.clear_shmindex();
     request_.clear_rdmabaseaddr();

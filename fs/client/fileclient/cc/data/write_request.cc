@@ -175,6 +175,7 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
   uint64_t asked = 0;
   const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
     const bool isLocal = allPagesFromShm && local.IsPossible(*attempt.binding);
+    (void)co_await sender.RenewCredentials(request->mutable_creds());
     request->set_isremote(!isLocal);
     if (isLocal) request->set_shmsegid(shmem.GetShmid());
     response.Clear();
@@ -254,19 +255,18 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
   if (!op.hasBlockingRules()) {
     if (g_isQuon || inode.fattr(&KivClntFileAttr::chunkSize) == 0) co_return 0;
     // The bytes have arrived, so a failure only leaves the time for later.
-    const Op::ActingAs asWriter(op, request->creds());
     const int failure = co_await inode.SetMtime(op);
     if (failure == 0) co_return 0;
   }
   op.client().idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETMTIME,
-                                                       request->creds());
+                                                       op.asker());
   co_return 0;
 }
 
 int FileData::DoWriteRPC(Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
                          std::span<const iovec> data, uint64_t offsetInPrimary,
                          bool* releaseShmPages) {
-  Op op(client());
+  Op op(client(), request->has_creds() ? &request->creds() : nullptr);
   return SyncWrapper::Run(
       op, inode.primaryFid_,
       ops::DoWriteRPC(op, inode, request, allPagesFromShm, data, offsetInPrimary, releaseShmPages));

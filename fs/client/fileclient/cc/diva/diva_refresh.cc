@@ -259,7 +259,7 @@ bool DivaAccess::AdoptNewDivas() {
 // ---- From the DIVAs
 
 Task<int> DivaAccess::UpdateDivaInfo(Op& op) {
-  // A thread may come here again in another operation, to look its user up.
+  // A thread may come here again in another operation.
   static thread_local char thisThread = 0;
   const void* self = &op;
   if (op.waits()) self = &thisThread;
@@ -295,9 +295,11 @@ int DivaAccess::UpdateDivaInfoFile() {
 Task<int> DivaAccess::UpdateDivaInfoFile(Op& op, bool givesUp) {
   diva::ContainerRootLookupRequest request = DivaListRequest(client_.clusterName);
   request.set_rootpath(KivoClusterDefaults::default_instance().clusterrootname());
-  // The list is for everybody, also for a user whom nobody knows.
-  CredentialsMsg* creds = request.mutable_creds();
-  if (AddCredentials(op, creds) != 0) request.clear_creds();
+  {
+    // The list is for everybody. To look a user up takes DIVAs, which may be what is missing.
+    const ScopedIdentity asProcess(std::nullopt);
+    if (client_.addCredentials(request.mutable_creds()) != 0) request.clear_creds();
+  }
 
   const DivaPolicy policy{.procedure = diva::ContainerRootLookupProc,
                           .name = "DIVA request",

@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/async/yormcomm.h"
 #include "fs/client/fileclient/cc/gateway/call.h"
 #include "fs/client/fileclient/cc/gateway/entries.h"
+#include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_program.h"
@@ -71,7 +72,9 @@ int InitRpcServer(const char* processName, uint32_t, uint32_t port, uint32_t num
 uint64_t GetBinding(const char*, uint32_t, const GniIpAddr* ips, uint32_t numIps, uint32_t port,
                     uint32_t, bool isSecure, uint32_t, uint32_t flags, uint64_t peerId) {
   RpcBindingRequest request;
-  if (gni_ClusterName) request.set_clustername(gni_ClusterName);
+  const char* const cluster =
+      gni_ClusterName || !isSecure ? gni_ClusterName : getDefaultClusterName();
+  if (cluster) request.set_clustername(cluster);
   for (const GniIpAddr& given : std::span(ips, numIps)) {
     if (const IpAddr ip = AddressOf(given); ip.has_address()) ip.toIPAddress(request.add_ip());
   }

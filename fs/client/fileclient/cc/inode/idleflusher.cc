@@ -5,7 +5,6 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
-#include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/common/errors.h"
@@ -81,16 +80,14 @@ void IdleFlusherList::FlushIdleBuffers(uint32_t minSecs) {
 
 // ---- Times
 
-void IdleFlusherList::EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type,
-                                             const CredentialsMsg& user) {
+void IdleFlusherList::EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type, Asker user) {
   {
     std::lock_guard lock(deferredOpLock_);
     Inode::DeferredOp& state = inode.deferredOps_[static_cast<size_t>(type)];
     if (state.pending != 0) return;  // that one is yet to be sent and covers this change, too
     state.pending = ++lastOpId_;
     deferredOps_.emplace(lastOpId_,
-                         InodeDeferredOp{InodeRef::Of(inode), type,
-                                         std::make_shared<CredentialsMsg>(user), NowSecs()});
+                         InodeDeferredOp{InodeRef::Of(inode), type, std::move(user), NowSecs()});
   }
   if (Start()) return;
   Op op(client_);
@@ -139,7 +136,7 @@ IdleFlusherList::InodeDeferredOp IdleFlusherList::Take(Ops::iterator pending) {
 }
 
 Task<int> IdleFlusherList::Process(Op& op, InodeDeferredOp job) {
-  const Op::ActingAs asUser(op, *job.user);
+  const Op::ActingAs asUser(op, job.user);
   if (job.type == InodeDeferredOpType::SETMTIME) {
     (void)co_await job.inode->SetMtime(op);
   } else {

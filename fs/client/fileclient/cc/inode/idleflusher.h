@@ -13,8 +13,6 @@
 
 namespace kivo::fs {
 
-class CredentialsMsg;
-
 // The times of a file that the client has its server set: the time of the last change, which a
 // write to a further chunk does not change, and that of the last access.
 enum class InodeDeferredOpType : uint8_t { SETMTIME, SETATIME };
@@ -36,7 +34,7 @@ class IdleFlusherList {
 
   // Has the server set a time in a while, in the name of the user who caused it: once for all that
   // happens until then.
-  void EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type, const CredentialsMsg& user);
+  void EnqueueInodeDeferredOp(Inode& inode, InodeDeferredOpType type, Asker user);
   // Has it set now if that is pending, and returns when no request to do so is under way.
   Task<int> RunInodeDeferredOp(Op& op, Inode& inode, InodeDeferredOpType type);
 
@@ -51,7 +49,7 @@ class IdleFlusherList {
   struct InodeDeferredOp {
     InodeRef inode;
     InodeDeferredOpType type;
-    std::shared_ptr<const CredentialsMsg> user;
+    Asker user;
     uint32_t since;  // in seconds
   };
   using Ops = std::map<uint64_t, InodeDeferredOp>;

@@ -12,8 +12,10 @@
 #include <cstdint>
 #include <deque>
 #include <list>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/base/fileattr.h"
@@ -144,6 +146,9 @@ class Inode : public TableInode {
   // counts no more.
   void OutdateTieredTokens() const;
 
+  // One with set-id bits, which a writer was not allowed to take off.
+  std::atomic<int> modeToKeep_ = 0;
+
   // ==== Writing
   //
   // Bytes gather in a write buffer. It is handed over to be sent when it is full, when the next
@@ -192,6 +197,15 @@ class Inode : public TableInode {
   bool MaxBufPosition(uint64_t* position) const;
 
   int wbufErr() const { return wbufErr_; }
+  // The same with what only that user hears of: a server has refused to let him write.
+  int wbufErr(uint32_t writer) const;
+  // Such a refusal, whoever it was for: for those who flush in nobody's name.
+  int AnyRefusal() const;
+
+  // Who need not be asked about again before a write. A right that is lost later, the server
+  // notices.
+  bool MayWrite(uint32_t user) const;
+  void LetWrite(uint32_t user);
 
   // ==== Times that the server is yet to set, see idleflusher.h
 
@@ -236,7 +250,7 @@ class Inode : public TableInode {
                                     std::unique_ptr<KivClntWriteBuffer>* made);
   bool TakeTurn(KivClntWriteBuffer* buffer);
   void PassTurn();
-  void MarkBufferClean(InodeRef* holder, uint64_t ticket, int err);
+  void MarkBufferClean(InodeRef* holder, uint64_t ticket, int err, uint32_t writer);
 
   InodeTab& itab_;
 
@@ -273,6 +287,9 @@ class Inode : public TableInode {
   uint64_t lastTicket_ = 0;
   std::atomic<int> wbufCount_ = 0;  // buffers that there are
   std::atomic<int> wbufErr_ = 0;
+  std::map<uint32_t, int> refusals_;  // by writer, until his next flush has told him
+  std::atomic<bool> hasRefusals_ = false;
+  std::set<uint32_t> writers_;
   std::atomic<uint64_t> lastWritten_ = 0;  // the last of the table's changes that was one's arrival
 
   // ---- Times to be set, by kind. Guarded by the idle flusher's mutex.

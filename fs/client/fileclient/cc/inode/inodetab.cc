@@ -11,7 +11,7 @@
 
 namespace kivo::fs {
 
-static Task<int> UnlinkIfSame(Op& op, const HiddenName& hidden, const CredentialsMsg* user) {
+static Task<int> UnlinkIfSame(Op& op, const HiddenName& hidden, std::optional<Asker> user) {
   std::optional<Op::ActingAs> asUser;
   if (user) asUser.emplace(op, *user);
   Fid there;
@@ -23,20 +23,15 @@ static Task<int> UnlinkIfSame(Op& op, const HiddenName& hidden, const Credential
   co_return co_await std::move(unlink);
 }
 
-static int CredentialsOfProcess(KivClient& client, CredentialsMsg* creds) {
-  const ScopedIdentity asProcess(client.clientUid());
-  return client.AddCredentials(creds);
-}
-
 static Task<int> UnlinkHidden(Op& op, std::vector<HiddenName> names) {
   int firstErr = 0;
   for (const HiddenName& hidden : names) {
-    int err = co_await UnlinkIfSame(op, hidden, hidden.remover.get());
-    // He was allowed to remove the file. That does not hold where it has gone, if it is another's.
-    CredentialsMsg process;
-    if ((err == EPERM || err == EACCES) && hidden.remover &&
-        CredentialsOfProcess(op.client(), &process) == 0) {
-      err = co_await UnlinkIfSame(op, hidden, &process);
+    int err = co_await UnlinkIfSame(op, hidden, hidden.remover);
+    // The remover was allowed to. That does not hold where the file has gone, if that is another's,
+    // nor once the process may no longer act for the remover.
+    if ((err == EPERM || err == EACCES || err == ETIME) && hidden.remover) {
+      const Asker process;
+      err = co_await UnlinkIfSame(op, hidden, process);
     }
     if (err == 0) continue;
     KTRACE(Inode, Err, "Unlink failed on file %s with error %d ", hidden.name.c_str(), err);
@@ -188,7 +183,7 @@ void InodeTab::Invalidate(const Fid& fid, bool force) {
 }
 
 InodeRef InodeTab::MarkDelete(const Fid& fid, const Fid& parent, const std::string& name,
-                              const CredentialsMsg* remover) {
+                              std::optional<Asker> remover) {
   std::lock_guard lock(itabMtx_);
   Inode* inode = Find(fid);
   if (!inode || inode->ref_ == 0) return {};
@@ -197,8 +192,8 @@ InodeRef InodeTab::MarkDelete(const Fid& fid, const Fid& parent, const std::stri
   inode->SetName(parent, name);
   auto [at, end] = hiddenNames_.equal_range(fid);
   while (at != end && (at->second.parent != parent || at->second.name != name)) ++at;
-  if (at == end) at = hiddenNames_.emplace(fid, HiddenName{fid, parent, name, nullptr});
-  if (remover) at->second.remover = std::make_shared<CredentialsMsg>(*remover);
+  if (at == end) at = hiddenNames_.emplace(fid, HiddenName{fid, parent, name, {}});
+  if (remover) at->second.remover = std::move(remover);
   return Hold(inode);
 }
 

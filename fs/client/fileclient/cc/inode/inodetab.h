@@ -87,7 +87,7 @@ struct HiddenName {
   Fid file;
   Fid parent;
   std::string name;
-  std::shared_ptr<const CredentialsMsg> remover;
+  std::optional<Asker> remover;
 };
 
 class InodeTab {
@@ -131,7 +131,7 @@ class InodeTab {
   // `name` in `parent` is unlinked, if there is one and it still leads to the file: in the name of
   // `remover`, or without one of that last user.
   InodeRef MarkDelete(const Fid& fid, const Fid& parent, const std::string& name = {},
-                      const CredentialsMsg* remover = nullptr);
+                      std::optional<Asker> remover = {});
   // Takes back a mark that has no name.
   void UnmarkDelete(const Fid& fid);
   bool IsMarkedForDelete(const Fid& fid);

@@ -18,9 +18,9 @@ namespace kivo::fs {
 constexpr int kMaxFlushing = 32;
 
 Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions options) {
-  if (wbufErr_ != 0) co_return wbufErr_;
-  const bool flushInline = options.flushInline || ClientSettings().flushInline;
   const uint32_t writer = op.uid();
+  if (int err = wbufErr(writer)) co_return err;
+  const bool flushInline = options.flushInline || ClientSettings().flushInline;
 
   Lock lock(flushMutex_);
   while (wbuf_ && (flushInline || wbuf_->writer() != writer || wbuf_->FlushRequired(*write))) {
@@ -43,7 +43,8 @@ Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions opt
   if (leaving) (void)co_await FlushWriteBuf(op, lock, &leaving, flushInline);
 
   while (wbufErr_ == 0 && HasTooManyBuffers()) (void)co_await hasRoom_.Wait(op, lock);
-  co_return wbufErr_;
+  lock.unlock();
+  co_return wbufErr(writer);
 }
 
 // While the process sends too much, each file may still have a few buffers under way: what fills
@@ -56,8 +57,7 @@ bool Inode::HasTooManyBuffers() const {
 
 int Inode::CreateNewBuffer(Op& op, const ChunkWrite& write, const WriteOptions& options,
                            std::unique_ptr<KivClntWriteBuffer>* made) {
-  auto buffer = std::make_unique<KivClntWriteBuffer>(InodeRef::Of(*this), write, options,
-                                                     op.hasBlockingRules());
+  auto buffer = std::make_unique<KivClntWriteBuffer>(InodeRef::Of(*this), write, options, op);
   if (int err = op.AddCredentials(buffer->creds())) {
     KTRACE(Client, Err, "CreateNewBuffer: table: %s, failed to add credentials, rc %d for fid %s",
            name().c_str(), err, write.filelet.Text().c_str());
@@ -143,9 +143,14 @@ Task<int> Inode::CheckOverlapAndFlush(Op& op, uint64_t startPos, uint64_t endPos
 }
 
 // The end of a buffer, however it went. Lets go of the inode, unless nobody else has it.
-void Inode::MarkBufferClean(InodeRef* holder, uint64_t ticket, int err) {
+void Inode::MarkBufferClean(InodeRef* holder, uint64_t ticket, int err, uint32_t writer) {
   Lock lock(flushMutex_);
-  if (wbufErr_ == 0) wbufErr_ = err;
+  if (err == EACCES || err == EPERM) {
+    refusals_.try_emplace(writer, err);
+    hasRefusals_ = true;
+  } else if (wbufErr_ == 0) {
+    wbufErr_ = err;
+  }
   lastWritten_ = ++itab_.changes_;
   flushList_.erase(std::ranges::lower_bound(flushList_, ticket, {}, &Outstanding::ticket));
   // Writers who wait go on with some room, so that they are not woken for each buffer.
@@ -163,7 +168,35 @@ Task<int> Inode::FlushBuffers(Op& op, uint64_t flushToPos, bool wait) {
   if (!wait) co_return hadBuffers ? 0 : wbufErr();
   (void)co_await client().idleFlusherList_->RunInodeDeferredOp(op, *this,
                                                                InodeDeferredOpType::SETMTIME);
-  co_return wbufErr_;
+  const int err = wbufErr(op.uid());
+  if (err != 0 && hasRefusals_) {
+    Lock lock(flushMutex_);
+    refusals_.erase(op.uid());
+    hasRefusals_ = !refusals_.empty();
+  }
+  co_return err;
+}
+
+int Inode::AnyRefusal() const {
+  Lock lock(flushMutex_);
+  return refusals_.empty() ? 0 : refusals_.begin()->second;
+}
+
+bool Inode::MayWrite(uint32_t user) const {
+  Lock lock(flushMutex_);
+  return writers_.contains(user);
+}
+
+void Inode::LetWrite(uint32_t user) {
+  Lock lock(flushMutex_);
+  writers_.insert(user);
+}
+
+int Inode::wbufErr(uint32_t writer) const {
+  if (wbufErr_ != 0 || !hasRefusals_) return wbufErr_;
+  Lock lock(flushMutex_);
+  const auto refusal = refusals_.find(writer);
+  return refusal == refusals_.end() ? 0 : refusal->second;
 }
 
 Task<int> Inode::CheckIfReadOverlapsWrite(Op& op, uint64_t startPos, uint64_t endPos,

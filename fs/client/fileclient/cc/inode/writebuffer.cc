@@ -68,12 +68,13 @@ void ChunkWrite::Advance(int length) {
 }
 
 KivClntWriteBuffer::KivClntWriteBuffer(InodeRef inode, const ChunkWrite& write,
-                                       const WriteOptions& options, bool asIfWaiting)
+                                       const WriteOptions& options, const Op& writer)
     : inode_(std::move(inode)),
       offsetInPrimary_(write.offsetInPrimary),
       arena_(std::make_unique<google::protobuf::Arena>(RoomForRequest())),
       writeReq_(google::protobuf::Arena::CreateMessage<WriteFileRequest>(arena_.get())),
-      asIfWaiting_(asIfWaiting) {
+      writer_(writer.asker()),
+      asIfWaiting_(writer.hasBlockingRules()) {
   write.filelet.Put(writeReq_->mutable_fid());
   writeReq_->set_offset(write.clusterOff);
   writeReq_->set_count(0);
@@ -278,14 +279,14 @@ void KivClntWriteBuffer::BeginFlush(bool postFirst) {
 
 void KivClntWriteBuffer::StartFlush(bool postFirst) {
   flushWA_ = AllocKivClientWriteWA();
-  flushWA_->Enter(inode_->client(), creds());
+  flushWA_->Enter(inode_->client(), writer_);
   flushWA_->Start(QueueOf(inode_->primaryFid_), Flush(*flushWA_), flushed_.func, flushed_.arg,
                   {.postFirst = postFirst, .asIfWaiting = asIfWaiting_});
 }
 
 Task<int> KivClntWriteBuffer::Flush(Op& op) {
-  const Op::ActingAs asWriter(op, writeReq_->creds());
-  int err = inode_->wbufErr();  // what was written before is lost: so is this
+  const Op::ActingAs asWriter(op, writer_);
+  int err = inode_->wbufErr(writer());  // what was written before is lost: so is this
   if (err == 0) err = co_await Send(op);
   if (err != 0) {
     KTRACE(Client, Err, "FlushWrite failed: File %s, error: %s(%d), pfid %s, off %llu, fid %s",
@@ -294,7 +295,7 @@ Task<int> KivClntWriteBuffer::Flush(Op& op) {
   }
   pages_.Trim(0);
   if (flushWA_) inode_->PassTurn();
-  inode_->MarkBufferClean(&inode_, ticket_, err);
+  inode_->MarkBufferClean(&inode_, ticket_, err, writer());
   (void)co_await inode_.Release(op);
   op.client().itab_->BufferDone();
   co_return err;

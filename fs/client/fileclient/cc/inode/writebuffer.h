@@ -27,12 +27,13 @@ class KivClntWriteBuffer final : public WriteBuffer {
  public:
   static constexpr int MaxSendIov = 64;
 
-  // An empty one, for bytes from there on. `asIfWaiting` tells that a blocking call writes them.
+  // An empty one, for bytes from there on, which this operation writes: all are sent in the name of
+  // its user.
   KivClntWriteBuffer(InodeRef inode, const ChunkWrite& write, const WriteOptions& options,
-                     bool asIfWaiting);
+                     const Op& writer);
   ~KivClntWriteBuffer() override;
 
-  CredentialsMsg* creds();  // of whoever writes: all its bytes are sent in his name
+  CredentialsMsg* creds();  // as good as they were when it was made
   uint32_t writer() const;
 
   // Where its bytes lie in the file, the end inclusive. It is not empty.
@@ -47,7 +48,7 @@ class KivClntWriteBuffer final : public WriteBuffer {
 
   // No more bytes come. The inode knows it by its ticket from now on.
   void Seal(uint64_t ticket);
-  // Sends it in its writer's name, whoever the operation acts for, and tells the inode.
+  // Sends it in its writer's name, whomever the operation acts for, and tells the inode.
   Task<int> Flush(Op& op);
   int FlushWrite() override;
   bool IsAsync() const override { return true; }
@@ -70,6 +71,7 @@ class KivClntWriteBuffer final : public WriteBuffer {
   const uint64_t offsetInPrimary_;
   const std::unique_ptr<google::protobuf::Arena> arena_;  // of the request and all in it
   WriteFileRequest* const writeReq_;
+  const Asker writer_;
   const bool asIfWaiting_;
   uint64_t ticket_ = 0;
   Op* flushWA_ = nullptr;  // of FlushWriteAsync

@@ -174,15 +174,25 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_writeRPC, jclass, jlong clntPt
   call.Require(pageArray && pages.Read(call.env, pageArray) &&
                    std::cmp_equal(pages.size(), jni::LengthOf(call.env, pageArray)),
                "writeRPC failed, invalid page");
+  uint32_t writer = 0;
+  int kept = 0;
   const int err = call.As(userInfo).Run([&] {
+    KivClient& cluster = inode->client();
+    // An open asks for no rights, and bytes that were taken are refused too late.
+    if (int err = cluster.GetCallerUid(nullptr, &writer)) return err;
+    if (!inode->MayWrite(writer)) {
+      if (int err = cluster.hasAccess(inode->primaryFid_, AccessModify)) return err;
+      inode->LetWrite(writer);
+    }
     int taken = 0;
     pages.ForEachGroup(kPagesPerWrite, [&](uint64_t offset, std::span<const iovec> bytes, size_t) {
-      return (taken = inode->client().WriteBuffered(*inode, offset, bytes, {})) >= 0;
+      return (taken = cluster.WriteBuffered(*inode, offset, bytes, {})) >= 0;
     });
-    if (taken >= 0 && flushToServer) inode->FlushBuffers(flushToPos);
+    if (taken >= 0 && flushToServer) kept = inode->FlushBuffers(flushToPos);
     return std::min(taken, 0);
   });
-  return err != 0 ? -PositiveCode(err) : inode->wbufErr();
+  if (err != 0) return -PositiveCode(err);
+  return kept != 0 ? kept : inode->wbufErr(writer);
 }
 
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_flushJniBuffers, jclass, jlong clntPtr,
@@ -190,7 +200,11 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_flushJniBuffers, jclass, jlong
   const HeldFile file = FindFile(filePtr);
   ClientCall call(jniEnv, "flushJniBuffers", file, clntPtr);
   call.Require(file.inode.get(), "flushJniBuffers failed, Invalid inode");
-  return call.Run([&] { return file.inode->FlushBuffers(flushToPos); });
+  return call.Run([&] {
+    // Java does not tell who flushes.
+    const int err = file.inode->FlushBuffers(flushToPos);
+    return err != 0 ? err : file.inode->AnyRefusal();
+  });
 }
 
 // Only one advice is passed on, type 0: that the range is not needed.
@@ -211,7 +225,14 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_closeFile, jclass, jlong clntP
   return call.Run([&] {
     HeldFile file = ReleaseFile(filePtr);
     call.Require(file.inode.get(), "closeFile failed, Invalid inode");
-    return file.inode ? file.client->Close(std::move(file.inode), doflush) : 0;
+    if (!file.inode) return 0;
+    int refused = 0;
+    if (doflush) {
+      const int err = file.inode->FlushBuffers();
+      refused = err != 0 ? err : file.inode->AnyRefusal();
+    }
+    const int err = file.client->Close(std::move(file.inode), doflush);
+    return err != 0 ? err : refused;
   });
 }
 

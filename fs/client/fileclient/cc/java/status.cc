@@ -51,7 +51,12 @@ constexpr int kPathIsFid = ServerMtimeBit;
 int32_t IdOf(ClientCall& call, jstring jname, int (*find)(const char*, uint32_t*)) {
   const Chars name(call.env, jname);
   uint32_t id = -1;
-  if (!name.isNull() && call.ok()) call.Fail(find(name.c_str(), &id));
+  if (name.isNull() || !call.ok()) return -1;
+  int err = find(name.c_str(), &id);
+  // Whom neither this host nor an open cluster knows, the default cluster may.
+  ClientLease client;
+  if (err != 0 && connectCluster("default", 0, &client) == 0) err = find(name.c_str(), &id);
+  call.Fail(err);
   return static_cast<int32_t>(id);
 }
 

@@ -27,8 +27,9 @@ Task<int> ScanBatch(Op& op, KvstoreScanRequest* request, KvstoreScanResponse* re
   FsCall call = CallOf(KvstoreScanProc, "KvstoreScanProc", request->fid(), options.soft);
   call.foundNoServer = options.foundNoServer;
   call.readsFromMaster = options.fromMaster;
-  return RunFsExchange(op, call, {request, response, statusOf},
-                       request->has_creds() ? nullptr : request->mutable_creds(), {});
+  return RunFsExchange(
+      op, call,
+      {request, response, statusOf, request->has_creds() ? nullptr : request->mutable_creds()}, {});
 }
 
 // Whether a scan that goes on at `cookie` gets further. How a server orders texts is its own
@@ -57,7 +58,7 @@ Task<int> ops::SendKVStoreMultiOpRequest(Op& op, const Fid& fid,
                                          const KvStoreMultiopRequest& request,
                                          KvStoreMultiopResponse* response, bool soft) {
   return RunFsExchange(op, CallOf(KvMultiopProc, "KvMultiopProc", fid, soft),
-                       {&request, response, &StatusOf<KvStoreMultiopResponse>}, nullptr,
+                       {&request, response, &StatusOf<KvStoreMultiopResponse>},
                        [fid] { return "KvMultiopProc for FID :" + fid.Text(); });
 }
 

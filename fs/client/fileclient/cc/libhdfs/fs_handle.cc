@@ -23,6 +23,26 @@ namespace {
 
 constexpr uint32_t kNoUid = 0xffffffff;
 
+// The handle keeps only who it is. In a process that never might act for others, that is its own
+// user.
+int FindUser(KivClient& client, const char* name, uint32_t uid, SavedIdentity* user) {
+  if (!name && uid == kNoUid) return 0;
+  if (!client.MayImpersonate()) {
+    if (client.HadImpersonation()) return EACCES;
+    KTRACE(LibHdfsApi, Err,
+           "Impersonation is disabled; all attempts at impersonation will use the process user");
+    return 0;
+  }
+  if (name && uid != kNoUid) return EINVAL;
+  currentUserInfo found;
+  if (int err =
+          name ? client.AddCredsForUsername(name, &found) : client.AddCredsForUid(uid, &found)) {
+    return err;
+  }
+  *user = {.userID = found.userID, .userName = name ? name : "", .known = found.known};
+  return 0;
+}
+
 hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uint32_t uid,
                      bool newInstance) {
   if (IsForkedChild()) {
@@ -36,20 +56,7 @@ hdfsFS GetFileSystem(const char* host, tPort port, const char* user, uint32_t ui
     errno = err;
     return nullptr;
   }
-  KivClient& client = *fs->client;
-  int err;
-  if (!client.ImpersonationEnabled_) {
-    if (user || uid != kNoUid) {
-      KTRACE(LibHdfsApi, Err,
-             "Impersonation is disabled; all attempts at impersonation will use the process user");
-    }
-    err = client.AddCredsForUsername(nullptr, &fs->user);
-  } else if (uid == kNoUid) {
-    err = client.AddCredsForUsername(user, &fs->user);
-  } else {
-    err = user ? EINVAL : client.AddCredsForUid(uid, &fs->user);
-  }
-  if (err != 0) {
+  if (FindUser(*fs->client, user, uid, &fs->user) != 0) {
     KTRACE(LibHdfsApi, Err, "Unable to add creds of user %s / uid %d, to the client",
            user ? user : "[]", static_cast<int>(uid));
     errno = EACCES;
@@ -70,15 +77,7 @@ const ClientLease* GetKivClntFromFS(const hdfs_internal* fs) {
     Refuse("NULL fs");
     return nullptr;
   }
-  if (fs->isDaemons) return &fs->client;
-  const currentUserInfo& user = fs->user;
-  const KivClientThrdStore* mine = thrdStore.getLocalStore();
-  const bool known = mine && mine->userInfo.userID == user.userID &&
-                     mine->userInfo.groups == user.groups &&
-                     mine->userInfo.encryptedImpersonationMsg == user.encryptedImpersonationMsg;
-  if (!known) {
-    SetThreadLocalUserInfo(user.userID, user.groups, kNoGroup, user.encryptedImpersonationMsg);
-  }
+  if (!fs->isDaemons) SetThreadLocalUserInfo(fs->user);
   return &fs->client;
 }
 

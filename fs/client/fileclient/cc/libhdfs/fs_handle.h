@@ -16,7 +16,7 @@
 // A connection: a client and the user for whom it is used. Constant while calls use it.
 struct hdfs_internal {
   kivo::fs::ClientLease client;
-  kivo::fs::currentUserInfo user;
+  kivo::fs::SavedIdentity user;
   bool isDaemons = false;  // it has no user: the daemon tells each thread's
 };
 

@@ -2,14 +2,15 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 
+#include <deque>
+
 #include "include/kivo/hdfs.h"
-#include "testing/cluster/kivo_home.h"
-#include "testing/cluster/standin_cluster.h"
-#include "testing/seal.h"
+#include "testing/cluster/side_by_side.h"
 
 namespace {
 
 using kivo::fs::standin::KivoHome;
+using kivo::fs::standin::SideBySide;
 using kivo::fs::standin::StandInCluster;
 
 struct FsHandle : testing::Test {
@@ -19,8 +20,7 @@ struct FsHandle : testing::Test {
   KivoHome home{{&cluster}};
 };
 
-// Disabled: a handle keeps the leave to act for its user that it was made with, and fails with it.
-TEST_F(FsHandle, DISABLED_ServesItsUserForLongerThanALeaveLasts) {
+TEST_F(FsHandle, ServesItsUserForLongerThanALeaveLasts) {
   const hdfsFS fs = hdfsConnectAsUser("default", 0, "daemon");
   ASSERT_TRUE(fs);
   EXPECT_EQ(hdfsCreateDirectory(fs, "/early"), 0);
@@ -29,8 +29,7 @@ TEST_F(FsHandle, DISABLED_ServesItsUserForLongerThanALeaveLasts) {
   hdfsDisconnect(fs);
 }
 
-// Disabled: a refused write counts as the file's own error, for all who have it open.
-TEST_F(FsHandle, DISABLED_OnlyWhoMayNotWriteIsRefused) {
+TEST_F(FsHandle, OnlyWhoMayNotWriteIsRefused) {
   const hdfsFS owner = hdfsConnectAsUser("default", 0, "daemon");
   const hdfsFS other = hdfsConnectAsUser("default", 0, "bin");
   const auto open = [](hdfsFS fs, int flags) { return hdfsOpenFile(fs, "/f", flags, 0, 0, 0); };
@@ -48,6 +47,51 @@ TEST_F(FsHandle, DISABLED_OnlyWhoMayNotWriteIsRefused) {
   EXPECT_EQ(cluster.Contents("/f"), "yes");
   hdfsDisconnect(other);
   hdfsDisconnect(owner);
+}
+
+// A directory that only its user may enter, and a file there that stays open.
+struct Desk {
+  Desk(hdfsFS fs, uint32_t uid) : fs(fs), home("/" + std::to_string(uid)) {
+    EXPECT_EQ(hdfsCreateDirectory(fs, home.c_str()), 0);
+    EXPECT_EQ(hdfsChmod(fs, home.c_str(), 0700), 0);
+    log = hdfsOpenFile(fs, (home + "/log").c_str(), O_WRONLY, 0, 0, 0);
+    book = hdfsOpenFile(fs, (home + "/log").c_str(), O_RDONLY, 0, 0, 0);
+    EXPECT_TRUE(log && book);
+  }
+
+  int Work() {
+    const std::string file = home + "/" + std::to_string(++works);
+    char byte;
+    const bool isWritten = hdfsWrite(fs, log, "x", 1) == 1;
+    taken += isWritten;
+    const bool isDone =  // the flush tells of the write, too
+        hdfsFlush(fs, log) == 0 && isWritten && hdfsPread(fs, book, 0, &byte, 1) == 1 &&
+        hdfsCreateDirectory(fs, file.c_str()) == 0 && hdfsExists(fs, file.c_str()) == 0;
+    return isDone ? 0 : errno;
+  }
+
+  const hdfsFS fs;
+  const std::string home;
+  std::atomic<int> works = 0;
+  std::atomic<size_t> taken = 0;
+  hdfsFile log, book;
+};
+
+TEST(FsHandles, ServeAllUsersThroughBadDays) {
+  SideBySide people({});
+  std::deque<Desk> desks;
+  const auto add = [&](hdfsFS fs, uint32_t uid) {
+    ASSERT_TRUE(fs);
+    people.Add({uid, [&desk = desks.emplace_back(fs, uid)] { return desk.Work(); }});
+  };
+  add(hdfsConnect("default", 0), SideBySide::kProcess);
+  add(hdfsConnectAsUser("default", 0, "daemon"), 1);
+  add(hdfsConnectAsUid("default", 0, 2), 2);
+  people.LiveOn();
+  for (Desk& desk : desks) {
+    EXPECT_EQ(hdfsCloseFile(desk.fs, desk.log), 0);
+    EXPECT_EQ(people.cluster.Contents(desk.home + "/log")->size(), desk.taken);
+  }
 }
 
 // Two clients of one process would neither see nor order each other's writes.

@@ -217,10 +217,6 @@ class CidCache {
                                 const google::protobuf::MessageLite& request,
                                 google::protobuf::MessageLite* response, bool needsMaster);
 
-  // A user as the cluster knows him: his ids, his name and, when this process may act for him, the
-  // leave to do so.
-  [[nodiscard]] int GetUserInfoFromDIVA(const char* username, currentUserInfo* user);
-  [[nodiscard]] int GetUserInfoFromDIVA(uint32_t uid, currentUserInfo* user);
   // The ids of a user and of a group, each if it is named.
   [[nodiscard]] int GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
                                          uint32_t* gid);

@@ -18,14 +18,6 @@ DivaAccess::DivaAccess(KivClient& client, std::atomic<bool>& hardMount)
                     return client.AddCredentials(creds);
                   }}) {}
 
-int CidCache::GetUserInfoFromDIVA(const char* username, currentUserInfo* user) {
-  return divas_->GetUserInfoFromDIVA(username, 0, user);
-}
-
-int CidCache::GetUserInfoFromDIVA(uint32_t uid, currentUserInfo* user) {
-  return divas_->GetUserInfoFromDIVA(nullptr, uid, user);
-}
-
 int CidCache::GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
                                    uint32_t* gid) {
   return divas_->GetUserCredsFromDIVA(username, groupname, uid, gid);

@@ -85,7 +85,13 @@ Task<int> CidCache::LookUpVolume(Op& op, const std::string& volname,
   }
   request.add_supportedfeatures(KivoClusterDefaults::default_instance().featureset62());
   request.set_ipv6support(true);
-  if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
+  if (opening) {
+    // The thread's user may be another cluster's, and need this one to be looked up.
+    const ScopedIdentity asProcess(std::nullopt);
+    if (int err = client_.AddCredentials(request.mutable_creds())) co_return err;
+  } else if (int err = op.AddCredentials(request.mutable_creds())) {
+    co_return err;
+  }
 
   KTRACE(Cidcache, Debug, "Requesting Volume %s srcCluster %s wantMirror %d", volname.c_str(),
          mirrorOf ? mirrorOf->c_str() : "null", mirrorOf.has_value());

@@ -1,88 +1,145 @@
 #include "fs/client/fileclient/cc/names/uidcache.h"
 
+#include <algorithm>
+#include <cerrno>
+
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/host_users.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
+namespace {
 
-struct UidCache::User : currentUserInfo {
-  bool isKnown = true;  // else the cluster has no such user, which is remembered as well
-  uint64_t fetched = NowMillis();
+// While one asks, and when no answer comes, the old one is good for so long.
+constexpr uint64_t kGraceMillis = 5000;
+// This host is asked again about one whom it does not know.
+constexpr uint64_t kUnknownHereMillis = 2000;
 
-  bool IsOld() const {
-    return NowMillis() - fetched >= ClientSettings().uidCacheTimeoutSeconds * 1000;
+std::atomic<uint64_t> g_numbers = 0;
+
+uint64_t LifetimeMillis() { return ClientSettings().uidCacheTimeoutSeconds * 1000; }
+
+}  // namespace
+
+UidCache::UidCache(KivClient& client) : client_(client), id_(++g_numbers) {}
+
+bool UidCache::IsYoung(const KnownUser* known, bool needsMsg) const {
+  return known && known->cache == id_ && known->resets == resets_.load(std::memory_order_acquire) &&
+         known->answer > doubted_.load(std::memory_order_acquire) &&
+         (!needsMsg || !known->exists || !known->encryptedImpersonationMsg.empty()) &&
+         NowMillis() < known->until;
+}
+
+UidCache::Key UidCache::KeyOf(const currentUserInfo& user) {
+  return {user.userName.empty() ? user.userID : 0, user.userName};
+}
+
+UidCache::UserPtr UidCache::GoodFor(KnownUser user, uint64_t millis) {
+  user.until = millis == 0 ? 0 : NowMillis() + std::min(millis, LifetimeMillis());
+  return std::make_shared<KnownUser>(std::move(user));
+}
+
+bool UidCache::IsUpToDate(const currentUserInfo& user) const {
+  return IsYoung(user.known.get(), /*needsMsg=*/false);
+}
+
+bool UidCache::Update(currentUserInfo* user, bool needsMsg, bool mayAsk) {
+  UserPtr& known = user->known;
+  if (IsYoung(known.get(), needsMsg)) return true;
+  const Key key = KeyOf(*user);
+  std::unique_lock lock(mutex_);
+  const auto found = users_.find(key);
+  if (found != users_.end() && IsYoung(found->second.get(), needsMsg)) {
+    known = found->second;
+    return true;
   }
-};
+  if (found != users_.end()) known = found->second;
+  if (known && (known->cache != id_ || !known->exists)) known.reset();
+  if (!mayAsk) return false;
+  // One thread asks; the others go on with what was good a moment ago.
+  if (found != users_.end() && known && !needsMsg) found->second = GoodFor(*known, kGraceMillis);
+  const uint64_t resets = resets_;
+  lock.unlock();
 
-UidCache::UserPtr UidCache::Cached(uint32_t uid, bool needsMsg, uint64_t* resets) {
+  int err = 0;
+  UserPtr answer = Fetch(key, known != nullptr, &err);
+  if (!answer && !known) return true;
+  if (!answer) {
+    KnownUser old = *known;
+    old.answer = ++g_numbers;
+    old.resets = resets;
+    answer = GoodFor(std::move(old), kGraceMillis);
+  }
+  Keep(key, answer, resets);
+  known = std::move(answer);
+  return true;
+}
+
+void UidCache::Keep(const Key& key, const UserPtr& user, uint64_t resets) {
+  if (LifetimeMillis() == 0) return;
   std::lock_guard lock(mutex_);
-  *resets = resets_;
-  const auto found = users_.find(uid);
-  if (found == users_.end()) return nullptr;
-  const User& user = *found->second;
-  const bool isEnough = !needsMsg || !user.isKnown || !user.encryptedImpersonationMsg.empty();
-  return isEnough && !user.IsOld() ? found->second : nullptr;
+  oldUsers_.Drop(users_, [&](const UserPtr& known) { return !IsYoung(known.get(), false); });
+  if (resets == resets_) users_[key] = user;
 }
 
-bool UidCache::Has(uint32_t uid, bool needsMsg) {
-  uint64_t resets;
-  return Cached(uid, needsMsg, &resets) != nullptr;
+void UidCache::Doubt(const currentUserInfo& user) {
+  if (!user.known) return;
+  std::lock_guard lock(mutex_);
+  doubted_ = std::max(doubted_.load(), user.known->answer);
 }
 
-UidCache::UserPtr UidCache::Find(uint32_t uid, bool needsMsg) {
-  uint64_t resets;
-  if (UserPtr user = Cached(uid, needsMsg, &resets)) return user;
-  UserPtr user = Fetch(uid);
-  if (user && ClientSettings().uidCacheTimeoutSeconds != 0) {
-    std::lock_guard lock(mutex_);
-    oldUsers_.Drop(users_, [](const UserPtr& known) { return known->IsOld(); });
-    if (resets == resets_) users_[uid] = user;
+// Null when it can't be said whether there is such a user. One who can do without an answer does
+// not wait until the location service is back.
+UidCache::UserPtr UidCache::Fetch(const Key& key, bool canDoWithout, int* err) {
+  const auto& [uid, name] = key;
+  KnownUser user{.answer = ++g_numbers, .cache = id_, .resets = resets_};
+  if (client_.resolveUserAtDIVA() || (!name.empty() && client_.ImpersonationEnabled_)) {
+    currentUserInfo told;
+    *err = client_.cidCache_->divas().GetUserInfoFromDIVA(name.empty() ? nullptr : name.c_str(),
+                                                          uid, &told, canDoWithout);
+    user.uid = told.userID;
+    user.groups = std::move(told.groups);
+    user.encryptedImpersonationMsg = std::move(told.encryptedImpersonationMsg);
+    user.name = std::move(told.userName);
+    user.exists = *err == 0;
+    if (*err != 0)
+      KTRACE(UidCache, Err, "user resolution request to DIVA failed with err:%d", *err);
+    if (*err != 0 && *err != EINVAL) return nullptr;
+    if (*err != 0 && name.empty()) KTRACE(UidCache, Err, "Added Negative Uid Cache Entry %u", uid);
+  } else {
+    HostUser found;
+    *err = name.empty() ? FindHostUser(uid, &found) : FindHostUser(name.c_str(), &found);
+    if (*err != 0) {
+      KTRACE(UidCache, Warn, "GetUid failed, could not get userinfo for uid%u, error %d", uid,
+             *err);
+      user.exists = false;
+      return *err == ENOENT ? GoodFor(std::move(user), kUnknownHereMillis) : nullptr;
+    }
+    user.uid = found.uid;
+    user.groups = GroupsOf(found);
+    user.name = found.name;
   }
+  return GoodFor(std::move(user), LifetimeMillis());
+}
+
+std::shared_ptr<const KnownUser> UidCache::Ask(uint32_t uid, const std::string& name, int* err) {
+  const Key key(uid, name);
+  const uint64_t resets = resets_;
+  UserPtr user = Fetch(key, /*canDoWithout=*/false, err);
+  if (!user || !user->exists) return nullptr;
+  Keep(key, user, resets);
   return user;
 }
 
-// Null when it can't be said whether there is such a user.
-UidCache::UserPtr UidCache::Fetch(uint32_t uid) {
-  const auto user = std::make_shared<User>();
-  if (client_.resolveUserAtDIVA()) {
-    const int err = client_.cidCache_->GetUserInfoFromDIVA(uid, user.get());
-    if (err == 0) return user;
-    KTRACE(UidCache, Err, "user resolution request to DIVA failed with err:%d", err);
-    user->isKnown = false;
-    if (err != EINVAL) return nullptr;
-    KTRACE(UidCache, Err, "Added Negative Uid Cache Entry %u", uid);
-    return user;
-  }
-  HostUser found;
-  if (int err = FindHostUser(uid, &found)) {
-    KTRACE(UidCache, Warn, "GetUid failed, could not get userinfo for uid%u, error %d", uid, err);
-    return nullptr;
-  }
-  user->groups = GroupsOf(found);
-  user->userName = found.name;
-  return user;
-}
-
-void UidCache::getGroups(uint32_t uid, std::vector<uint32_t>* groups,
-                         std::string* encryptedImpersonationMsg, std::string* userName) {
-  const UserPtr user = Find(uid, /*needsMsg=*/false);
-  if (!user || !user->isKnown) return;
-  groups->insert(groups->end(), user->groups.begin(), user->groups.end());
-  const auto fill = [](std::string* known, const std::string& found) {
-    if (known && known->empty()) *known = found;
-  };
-  fill(encryptedImpersonationMsg, user->encryptedImpersonationMsg);
-  fill(userName, user->userName);
-}
-
-void UidCache::getEncryptedImpersonationMsg(uint32_t uid, std::string* encryptedImpersonationMsg) {
-  if (ClientSettings().uidCacheTimeoutSeconds == 0) return;
-  const UserPtr user = Find(uid, /*needsMsg=*/true);
-  if (user && user->isKnown) *encryptedImpersonationMsg = user->encryptedImpersonationMsg;
+void UidCache::getGroups(uint32_t uid, std::vector<uint32_t>* groups) {
+  currentUserInfo user{.userID = uid};
+  Update(&user, /*needsMsg=*/false, /*mayAsk=*/true);
+  if (user.known)
+    groups->insert(groups->end(), user.known->groups.begin(), user.known->groups.end());
 }
 
 void UidCache::resetCache() {

@@ -64,23 +64,57 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   EXPECT_EQ(asks(), 2u);
 
   // The cluster's leave to act for a user is asked for until there is one.
-  std::string leave;
-  cache.getEncryptedImpersonationMsg(0, &leave);
-  EXPECT_EQ(leave, "");
-  fail(Fault::Alter<diva::ResolveUserResponse>([](diva::ResolveUserResponse& reply, auto&) {
-    reply.mutable_creds()->set_encryptedimpersonationmsg("leave");
-  }));
-  cache.getEncryptedImpersonationMsg(0, &leave);
-  EXPECT_EQ(leave, "leave");
-  cache.getEncryptedImpersonationMsg(0, &leave);
+  currentUserInfo user;
+  const auto update = [&](bool needsMsg = true, bool mayAsk = true) {
+    return cache.Update(&user, needsMsg, mayAsk);
+  };
+  const auto giveLeave = [&](const char* leave) {
+    fail(Fault::Alter<diva::ResolveUserResponse>([=](diva::ResolveUserResponse& reply, auto&) {
+      reply.mutable_creds()->set_encryptedimpersonationmsg(leave);
+    }));
+  };
+  EXPECT_TRUE(update());
+  EXPECT_EQ(user.known->encryptedImpersonationMsg, "");
+  EXPECT_FALSE(update(/*needsMsg=*/true, /*mayAsk=*/false));
+  giveLeave("leave");
+  EXPECT_TRUE(update());
+  EXPECT_TRUE(update(/*needsMsg=*/true, /*mayAsk=*/false));
+  EXPECT_EQ(user.known->encryptedImpersonationMsg, "leave");
+  EXPECT_EQ(user.known->name, "root");
   EXPECT_EQ(asks(), 2u);
 
-  // A leave that came with the user stays.
-  std::vector<uint32_t> groups;
-  std::string given = "given", name;
-  cache.getGroups(0, &groups, &given, &name);
-  EXPECT_EQ(given, "given");
-  EXPECT_EQ(name, "root");
+  // While no new answer comes the old one is good, and nobody asks more often than every 5 seconds.
+  for (const bool isReset : {false, true}) {
+    clock.Advance(std::chrono::minutes(30));
+    if (isReset) cache.resetCache();
+    fail(Fault::Status(EOPNOTSUPP));
+    EXPECT_TRUE(update());
+    EXPECT_TRUE(update());
+    EXPECT_EQ(user.known->encryptedImpersonationMsg, "leave");
+    EXPECT_EQ(asks(), 1u);
+  }
+  clock.Advance(std::chrono::seconds(5));
+  giveLeave("younger");
+  EXPECT_TRUE(update());
+  EXPECT_EQ(user.known->encryptedImpersonationMsg, "younger");
+
+  // One that a server does not accept is asked for anew: once for all who have it.
+  currentUserInfo other = user;
+  giveLeave("youngest");
+  cache.Doubt(user);
+  EXPECT_TRUE(update());
+  cache.Doubt(other);
+  EXPECT_TRUE(cache.Update(&other, /*needsMsg=*/true, /*mayAsk=*/true));
+  EXPECT_EQ(other.known, user.known);
+  EXPECT_EQ(user.known->encryptedImpersonationMsg, "youngest");
+  EXPECT_EQ(asks(), 2u);
+
+  // A name is remembered like a number.
+  currentUserInfo named{.userName = "root"};
+  EXPECT_TRUE(cache.Update(&named, false, true));
+  EXPECT_TRUE(cache.Update(&named, false, false));
+  EXPECT_EQ(named.known->uid, 0u);
+  EXPECT_EQ(asks(), 1u);
 
   // Users who have not come again make room for others.
   cluster.on<diva::ResolveUserRequest, diva::ResolveUserResponse>(

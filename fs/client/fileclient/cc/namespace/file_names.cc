@@ -83,7 +83,7 @@ int FileNames::SetAttr(const Fid& fid, const KivClntFileAttr& attr, bool perm,
 }
 
 int FileNames::DoSetAttr(SetattrRequest* request, SetattrResponse* response) {
-  Op op(client());
+  Op op(client(), request->has_creds() ? &request->creds() : nullptr);
   return op.Wait(ops::DoSetAttr(op, request, response));
 }
 

@@ -24,13 +24,8 @@ Task<int> FetchAttr(Op& op, Fid fid, KivClntFileAttr* attr, GetAttrOptions optio
 Task<int> UpdateAtimeLater(Op& op, Inode& inode) {
   const int isNeeded = co_await ops::IsAtimeUpdateNeeded(op, inode.primaryFid_);
   if (!isNeeded) co_return 0;
-  CredentialsMsg reader;
-  if (int err = op.AddCredentials(&reader)) {
-    KTRACE(Client, Err, "CheckAndUpdateAtime: AddCredentials Failed %s(%d)", STRERROR(err), err);
-    co_return 0;  // the read fails by itself
-  }
   op.client().idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETATIME,
-                                                       reader);
+                                                       op.asker());
   co_return 0;
 }
 

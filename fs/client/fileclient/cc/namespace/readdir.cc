@@ -61,6 +61,14 @@ Task<int> DirectoryListing::Next(Op& op) {
   co_return 0;
 }
 
+// Whether all who may list a directory may also look its names up.
+static bool GivesSearchToReaders(const ReaddirResponse& part) {
+  constexpr uint32_t kRead = 0444;
+  const uint32_t mode = part.parentattr().mode();
+  return part.parentattr().has_mode() && !part.parentattr().hasace() &&
+         ((mode & kRead) >> 2 & ~mode) == 0;
+}
+
 Task<int> ops::Readdir(Op& op, Fid directory, std::vector<KivClntFileAttr>* entries,
                        ReaddirOptions options, bool* eod) {
   const bool isPaged = options.onePart || options.bufsize != 0;
@@ -81,6 +89,7 @@ Task<int> ops::Readdir(Op& op, Fid directory, std::vector<KivClntFileAttr>* entr
                      directory.Text().c_str());
       co_return err;
     }
+    const bool cacheFids = options.cacheFids && GivesSearchToReaders(listing.part());
     for (const ReaddirEnt& entry : listing.part().ent()) {
       if (!isPaged && IsDotOrDotDot(entry.name())) continue;
       KivClntFileAttr attr = Describe(entry);
@@ -89,7 +98,7 @@ Task<int> ops::Readdir(Op& op, Fid directory, std::vector<KivClntFileAttr>* entr
         if (err != 0 && !options.keepsUnreachable) continue;
         attr.name = entry.name();
         attr.offset = entry.cookie();
-      } else if (options.cacheFids && entries->size() < DirectoryListing::kMaxEntries &&
+      } else if (cacheFids && entries->size() < DirectoryListing::kMaxEntries &&
                  entry.attr().has_type() && attr.fileType != FTVolLink) {
         names.Insert(directory, entry.name(), attr.fid,
                      attr.fileType == FTSymlink ? SYM_LNK : NO_LNK, request.creds().uid(), asked);

@@ -51,9 +51,7 @@ std::string NumberedName(std::string_view name, const Fid& file) {
 
 static void UnlinkWithLastUser(Op& op, const Fid& file, const Fid& directory,
                                const std::string& hidden) {
-  CredentialsMsg remover;
-  const bool isKnown = op.AddCredentials(&remover) == 0;
-  op.client().itab_->MarkDelete(file, directory, hidden, isKnown ? &remover : nullptr);
+  op.client().itab_->MarkDelete(file, directory, hidden, op.asker());
 }
 
 Task<int> ops::MakeHidden(Op& op, Fid parent, Fid file, std::string_view name, Fid* directory,

@@ -23,13 +23,6 @@ constexpr size_t kFetch = 512 << 10;           // at once, of files that are not
 constexpr size_t kSequentialFrom = 512 << 10;  // bytes in a row, after which reading ahead begins
 constexpr size_t kMaxRead = 1 << 20;
 
-// A thread that acts for somebody passes him on to those who read ahead for it.
-std::optional<currentUserInfo> ThisThreadsUser() {
-  const KivClientThrdStore* store = thrdStore.getLocalStore();
-  if (!store) return std::nullopt;
-  return store->userInfo;
-}
-
 int Fail(int err) {
   errno = err;
   return -1;
@@ -75,9 +68,10 @@ InodePlus::InodePlus(ClientLease client, InodeRef inode, hdfsStreamType type,
       flushInline_(options.flushInline),
       raEnabled_(options.readsAhead),
       unitsAhead_(UnitsAhead(*inode_)),
-      pageCache_(type & INPUT_STREAM ? std::make_unique<PageCache>(
-                                           *client_, *inode_, options.cacheBytes, ThisThreadsUser())
-                                     : nullptr) {}
+      pageCache_(type & INPUT_STREAM
+                     ? std::make_unique<PageCache>(*client_, *inode_, options.cacheBytes,
+                                                   SaveThreadLocalUserInfo())
+                     : nullptr) {}
 
 InodePlus::~InodePlus() { closeFile(); }
 
@@ -199,8 +193,10 @@ tSize InodePlus::readll(uint64_t position, void* into, tSize length) {
 
 void InodePlus::readAhead(uint64_t position, size_t length, const CredentialsMsg* creds) {
   const Use use = BeginUse();
+  const Asker asker = creds ? Asker::Of(*creds) : Asker();
   for (size_t done = 0; use && pageCache_ && done < length; done += kReadAheadUnit) {
-    pageCache_->ReadAhead(position + done, std::min(length - done, kReadAheadUnit), creds);
+    pageCache_->ReadAhead(position + done, std::min(length - done, kReadAheadUnit),
+                          creds ? &asker : nullptr);
   }
 }
 

@@ -61,8 +61,7 @@ Task<int> PageRun::Fill(Op& op, Inode& inode) {
   }
 }
 
-PageCache::PageCache(KivClient& client, Inode& inode, size_t capacity,
-                     std::optional<currentUserInfo> reader)
+PageCache::PageCache(KivClient& client, Inode& inode, size_t capacity, SavedIdentity reader)
     : client_(client), inode_(inode), capacity_(capacity), reader_(std::move(reader)) {}
 
 PageCache::~PageCache() {
@@ -189,7 +188,7 @@ int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetc
   RunPtr run;
   if (Task<int> pin = Pin(op, position, length, fetch, &run); !pin.await_ready()) {
     std::optional<ScopedIdentity> asReader;
-    if (reader_) asReader.emplace(*reader_);
+    if (reader_) asReader.emplace(reader_);
     if (int err = SyncWrapper::Count(op, inode_.primaryFid_, std::move(pin))) return err;
   }
   const size_t offset = position - run->start;
@@ -205,7 +204,7 @@ int PageCache::Read(uint64_t position, uint8_t* into, size_t length, size_t fetc
   return static_cast<int>(count);
 }
 
-void PageCache::ReadAhead(uint64_t position, size_t length, const CredentialsMsg* creds) {
+void PageCache::ReadAhead(uint64_t position, size_t length, const Asker* asker) {
   std::unique_lock lock(mutex_);
   if (Find(position)) return;
   RunPtr run = NewRun(position, 0, length);
@@ -217,17 +216,19 @@ void PageCache::ReadAhead(uint64_t position, size_t length, const CredentialsMsg
   const CallbackFunc done = [](void* wa, int) {
     FreeWA(g_asyncWASlabs.readPagesWASlab_, static_cast<Op*>(wa));
   };
-  {
-    std::optional<ScopedIdentity> asReader;
-    if (reader_ && !creds) asReader.emplace(*reader_);
-    op->Enter(client_, creds);
+  if (asker) {
+    op->Enter(client_, *asker);
+  } else if (reader_) {
+    op->Enter(client_, Asker{reader_, nullptr});
+  } else {
+    op->Enter(client_);
   }
   // A failure is for the reader to meet, when he asks for the bytes himself.
   // One who waits sends the request himself, which is quicker than to wake a thread for it.
-  const bool onQueue = g_useAsyncDataProcs && !creds;
+  const bool onQueue = g_useAsyncDataProcs && !asker;
   op->Start(QueueOf(inode_.primaryFid_), Fill(*op, run, /*ahead=*/true), done, op,
             {.postFirst = onQueue,
-             .asIfWaiting = !onQueue && !creds,
+             .asIfWaiting = !onQueue && !asker,
              .readsAhead = !onQueue,
              .stop = &stopped_});
 }

@@ -62,8 +62,7 @@ class PageCache {
   using RunPtr = std::shared_ptr<PageRun>;
 
   // Keeps up to `capacity` bytes. Threads fetch in the name of `reader`, or else in their own.
-  PageCache(KivClient& client, Inode& inode, size_t capacity,
-            std::optional<currentUserInfo> reader);
+  PageCache(KivClient& client, Inode& inode, size_t capacity, SavedIdentity reader);
   // Stops, and waits for what is being read ahead.
   ~PageCache();
   PageCache(const PageCache&) = delete;
@@ -77,9 +76,9 @@ class PageCache {
   // Returns how many, or a negative error.
   int Read(uint64_t position, uint8_t* into, size_t length, size_t fetch);
 
-  // Starts to fetch bytes that are not there yet, if there is room. With credentials, on the file's
+  // Starts to fetch bytes that are not there yet, if there is room. With an `asker`, on the file's
   // queue and in that name.
-  void ReadAhead(uint64_t position, size_t length, const CredentialsMsg* creds = nullptr);
+  void ReadAhead(uint64_t position, size_t length, const Asker* asker = nullptr);
   // Nobody needs what is being read ahead any more, here or by others who look at stop(): no server
   // that is silent holds up its end.
   void Stop(bool othersReadAhead = false);
@@ -104,7 +103,7 @@ class PageCache {
   KivClient& client_;
   Inode& inode_;
   const size_t capacity_;
-  const std::optional<currentUserInfo> reader_;
+  const SavedIdentity reader_;
   std::atomic<bool> stopped_ = false;
 
   std::mutex mutex_;        // guards what follows

@@ -70,6 +70,12 @@ int create(const ClientLease& client, const std::string& path, hdfsStreamType ty
     return parent.client->Create(parent.fid, leaf, wanted, &inode, options.nameSizeInBytes);
   });
   if (err == 0) {
+    // A umask, or what the directory passes on, may deny a file to its own maker.
+    const int needed = (type & INPUT_STREAM ? 0400 : 0) | (type & OUTPUT_STREAM ? 0200 : 0);
+    if ((inode->fattr(&KivClntFileAttr::mode) & needed) != needed ||
+        inode->fattr(&KivClntFileAttr::hasAce)) {
+      if (int err = parent.client->hasAccess(inode->primaryFid_, RightsFor(type))) return err;
+    }
     *file = std::make_unique<InodePlus>(parent.client, std::move(inode), type);
     return 0;
   }

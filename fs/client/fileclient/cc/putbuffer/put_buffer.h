@@ -7,7 +7,6 @@
 
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
-#include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
 
@@ -17,7 +16,8 @@ using PutBufferRef = std::shared_ptr<DbClntPutBuffer>;
 // more, but for `rows`, which are the flush's.
 struct DbClntPutBuffer {
   InodeRef table;  // until it is done
-  CredentialsMsg creds;
+  Asker writer;
+  uint32_t uid = 0;  // the writer's
   TabletRef tablet;
   KeyRange range;
   std::string feed;    // of a stream's messages; else empty

@@ -118,7 +118,7 @@ void PutFlush::Run(std::unique_ptr<PutFlush> flush) {
   KivClient& client = flush->table_.client();
   int err;
   {
-    Op op(client, &flush->buffer_->creds);
+    Op op(client, flush->buffer_->writer);
     const Op::OnThread asWriter(op);
     err = flush->PreparePutRequest();
     const WriteQueue::MayWait mayWait;
@@ -126,7 +126,7 @@ void PutFlush::Run(std::unique_ptr<PutFlush> flush) {
   }
   if (err != 0 || flush->batches_.empty()) return flush->Complete(err);
 
-  flush->away_ = std::make_unique<Op>(client, &flush->buffer_->creds);
+  flush->away_ = std::make_unique<Op>(client, flush->buffer_->writer);
   PutFlush* away = flush.release();
   const auto comeBack = [](void* arg, int result) {
     std::unique_ptr<PutFlush> flush(static_cast<PutFlush*>(arg));
@@ -173,7 +173,6 @@ int PutFlush::PreparePutRequest() {
     KTRACE(Client, Err, "Failed to prepare put request for table %s", table_.name().c_str());
     return err;
   }
-  *request_->mutable_creds() = buffer_->creds;
   request_->set_isreplop(isReplOp);
   batches_.push_back({0, static_cast<int>(rows.size()), buffer_->tablet});
   return 0;
@@ -260,7 +259,6 @@ Task<int> PutFlush::Send(Op& op) {
   PutRequest part;
   std::vector<iovec> bytesOfPart;
   if (const int count = batch.count(); count != request_->compressedrows_size()) {
-    *part.mutable_creds() = request_->creds();
     part.set_isreplop(request_->isreplop());
     part.set_schemaversion(request_->schemaversion());
     const auto rows = request_->compressedrows().begin();
@@ -280,6 +278,7 @@ Task<int> PutFlush::Send(Op& op) {
     request = &part;
     bytes = bytesOfPart;
   }
+  request->clear_creds();
   const int err = co_await ops::DBPutRPC(op, table_, batch.tablet->fid, request, &reply_, bytes);
   updateSchema_ |= reply_.schemaversionold();
   co_return err;
@@ -421,7 +420,7 @@ void PutFlush::Complete(int err) {
   data_.Reset();
   CompletePuts(err);
   if (updateSchema_) {
-    Op op(table_.client(), &buffer_->creds);
+    Op op(table_.client(), buffer_->writer);
     (void)op.Wait(ops::UpdateSchema(op, table_));  // else the next reply asks for it again
   }
   if (const long millis = err == 0 ? timer_.Slow() : 0) {

@@ -111,17 +111,19 @@ int TableWriter::Add(StringRef key, std::span<const SizedPut> puts, size_t size,
   return 0;
 }
 
-bool TableWriter::AddAtOnce(const CredentialsMsg& creds, ApiCommonPut* put, size_t size) noexcept {
+bool TableWriter::AddAtOnce(const Asker& writer, uint32_t uid, ApiCommonPut* put,
+                            size_t size) noexcept {
   const StringRef key = put->getKey();
   std::lock_guard lock(mutex_);
   if (unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD()) return false;
-  const PutBufferRef* found = SearchPutBuffer(creds.uid(), key, size);
+  const PutBufferRef* found = SearchPutBuffer(uid, key, size);
   if (!found) {
     if (flushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD() || g_WriteQueue.IsFull()) return false;
     auto made = std::make_shared<DbClntPutBuffer>();
     made->tablet = table_.CachedTabletEntry(key);
     if (!made->tablet) return false;
-    made->creds = creds;
+    made->writer = writer;
+    made->uid = uid;
     Aim(*made, key);
     found = File(std::move(made));
   }
@@ -176,7 +178,7 @@ int TableWriter::GetPutBuffer(Lock& lock, StringRef key, size_t size, bool canWa
   if (waitedForQueue != 0) LogSlow("Waiting for background threads", waitedForQueue, *made->tablet);
 
   lock.lock();
-  *buffer = SearchPutBuffer(made->creds.uid(), key, size);
+  *buffer = SearchPutBuffer(made->uid, key, size);
   if (!*buffer) *buffer = File(std::move(made));
   return 0;
 }
@@ -198,7 +200,7 @@ void TableWriter::CheckMemoryLimits() {
 
 int TableWriter::CreatePutBuffer(StringRef key, PutBufferRef* made) {
   auto buffer = std::make_shared<DbClntPutBuffer>();
-  if (int err = table_.client().AddCredentials(&buffer->creds)) {
+  if (int err = table_.client().NameCaller(&buffer->writer, &buffer->uid)) {
     KTRACE(Client, Err, " CreatePutBuffer: table: %s, failed to add credentials, rc %d",
            table_.name().c_str(), err);
     return err;
@@ -224,7 +226,7 @@ void TableWriter::Aim(DbClntPutBuffer& buffer, StringRef key) {
 
 // The user's buffers that it meets are of tablets that have changed since.
 const PutBufferRef* TableWriter::File(PutBufferRef buffer) {
-  const uint32_t uid = buffer->creds.uid();
+  const uint32_t uid = buffer->uid;
   while (true) {
     Ranges& ranges = open_[uid];
     const auto met = FindFirstInRange(ranges, buffer->range.startKey, &RangeOf);
@@ -252,7 +254,7 @@ void TableWriter::SealLocked(PutBufferRef buffer) {
   if (!buffer->feed.empty() && buffer->hasRegularPuts) OrderInFeed(buffer);
   buffer->state = State::kSealed;
   buffer->ticket = ++lastTicket_;
-  const auto user = open_.find(buffer->creds.uid());
+  const auto user = open_.find(buffer->uid);
   user->second.erase(buffer->range.startKey);
   if (user->second.empty()) open_.erase(user);
   unflushedPutBytes_ -= buffer->bytesUsed;

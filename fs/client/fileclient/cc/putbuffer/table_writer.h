@@ -31,7 +31,7 @@ class TableWriter {
   [[nodiscard]] int Add(StringRef key, std::span<const SizedPut> puts, size_t size,
                         const PutOptions& options);
   // The same for one put of cells, if that takes no request and no wait. Else false.
-  bool AddAtOnce(const CredentialsMsg& creds, ApiCommonPut* put, size_t size) noexcept;
+  bool AddAtOnce(const Asker& writer, uint32_t uid, ApiCommonPut* put, size_t size) noexcept;
 
   // Each of these seals buffers, and returns them with the others of their kind that are not done.
   PutBufferList SealAll();

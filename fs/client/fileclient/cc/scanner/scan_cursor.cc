@@ -26,7 +26,7 @@ uint32_t PrefetchBytes(int numScans) {
 }  // namespace
 
 void ScanCursor::Init(StringRef startKey, StringRef stopKey, const RowConstraint& constraint,
-                      const CredentialsMsg& creds, const ScanOptions& options) {
+                      const ScanOptions& options) {
   const FilterMsg filter = request_.filter();
   *this = {};
   set_filter(filter);
@@ -34,7 +34,6 @@ void ScanCursor::Init(StringRef startKey, StringRef stopKey, const RowConstraint
   request_.mutable_endkey()->assign(stopKey);
   if (!stopKey.empty() && stopKey == startKey) request_.mutable_endkey()->push_back('\0');
   *request_.mutable_constraint() = constraint;
-  *request_.mutable_creds() = creds;
   request_.set_bufsz(PrefetchBytes(0));
   request_.set_clientid(NewClientId());
   request_.set_consumerid(0);

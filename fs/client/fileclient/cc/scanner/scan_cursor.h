@@ -23,7 +23,7 @@ class ScanCursor {
  public:
   // Keeps the filter that it was given before.
   void Init(StringRef startKey, StringRef stopKey, const RowConstraint& constraint,
-            const CredentialsMsg& creds, const ScanOptions& options);
+            const ScanOptions& options);
 
   // The next request. Aim tells it the tablet and the state of its table.
   const ScanRequest& request() const { return request_; }

@@ -200,7 +200,7 @@ Scanner::Added Scanner::FetchData(const ScanHooks& hooks) {
   TakeTurn(lock);
   if (MayFetch()) {
     lock.unlock();
-    Op op(inode_->client(), &creds_);
+    Op op(inode_->client(), asker_);
     err = op.Wait(Fetch(op, &hooks, &added.memory));
     lock.lock();
   }

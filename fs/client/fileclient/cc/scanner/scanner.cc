@@ -24,7 +24,7 @@ int Scanner::InitMultipleFetcher(Inode& table, StringRef startKey, StringRef sto
                                  const RowConstraint& constraint, ScanOptions options,
                                  int maxNFetcherBuffer, size_t maxFetcherSize) {
   if (inode_) return EINVAL;
-  if (int err = table.client().AddCredentials(&creds_)) return err;
+  if (int err = table.client().NameCaller(&asker_)) return err;
   inode_ = InodeRef::Of(table);
   shouldFlush_ = options.shouldFlush;
   shouldDecompress_ = options.shouldDecompress && table.skarel();
@@ -32,7 +32,7 @@ int Scanner::InitMultipleFetcher(Inode& table, StringRef startKey, StringRef sto
   maxNFetcherBuffer_ = std::max(maxNFetcherBuffer, 1);
   maxFetcherBufferSize_ = std::max<size_t>(maxFetcherSize, 1);
   std::lock_guard lock(fetchMutex_);
-  cursor_.Init(startKey, stopKey, constraint, creds_, options);
+  cursor_.Init(startKey, stopKey, constraint, options);
   home_ = GetYormCpuQid(cursor_.request().clientid());
   fetchererr_ = 0;
   closing_ = false;
@@ -46,7 +46,7 @@ void Scanner::SetConsumerId(uint64_t consumerId) {
 
 Op& Scanner::Ready(std::unique_ptr<Op>& op) {
   if (!op) op = std::make_unique<Op>();
-  op->Enter(inode_->client(), &creds_);
+  op->Enter(inode_->client(), asker_);
   return *op;
 }
 
@@ -122,7 +122,7 @@ int Scanner::Next(int numRows, ScannedRow* srows, int* retRows, RetiredBuffers* 
   const Wanted wanted{numRows, srows, retRows, toBeDeleted, /*isAsync=*/false};
   if (ProcessRows(wanted)) return 0;
   if (!inode_) return EBADF;
-  Op op(inode_->client(), &creds_);
+  Op op(inode_->client(), asker_);
   return op.Wait(ReadRows(op, wanted));
 }
 

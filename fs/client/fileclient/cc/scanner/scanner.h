@@ -161,7 +161,7 @@ class Scanner {
 
   // Constant while it is open.
   InodeRef inode_;
-  CredentialsMsg creds_;
+  Asker asker_;
   uint32_t home_ = 0;  // the queue of its background fetches
   bool shouldDecompress_ = false;
   bool streamsConsumer_ = false;

@@ -167,7 +167,7 @@ TEST_F(ScanTest, RetiredRowsStayAndACloseWaitsForTheFetchAhead) {
 
 TEST(ScanCursor, AnIndexIsAskedForFewRowsAtFirst) {
   ScanCursor cursor;
-  cursor.Init("a", "a", {}, {}, {});
+  cursor.Init("a", "a", {}, {});
   EXPECT_EQ(cursor.request().endkey(), std::string("a\0", 2));
   for (const int rows : {128, 512, 512, 0, 0}) {
     cursor.BeginFetch(/*isIndexTable=*/true);

@@ -163,7 +163,7 @@ int TableClient::SkarelMessageFetchRPC(RpcBinding* binding, MessageFetchRequest*
 Task<int> ops::SkarelHeartbeat(Op& op, RpcBinding* binding, HeartbeatRequest* req,
                                HeartbeatResponse* resp) {
   if (!binding) co_return -ENOENT;
-  if (int err = op.AddCredentials(req->mutable_creds())) co_return err;
+  req->clear_creds();
   co_return co_await CallTableServerOn(op, binding, kHeartbeat, req, resp);
 }
 

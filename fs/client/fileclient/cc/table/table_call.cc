@@ -70,13 +70,9 @@ long SlowTimer::Slow() const {
   return millis >= slowOpsTraceThreshold ? millis : 0;
 }
 
-Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, CredentialsMsg* creds,
-                       RowData* data) {
+Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, RowData* data) {
   KTRACE(Client, Debug, "-- Enter %s -- %s", proc.name, fid.Text().c_str());
-  exchange.response->Clear();
-  if (creds) {
-    if (int err = op.AddCredentials(creds)) co_return err;
-  }
+  if (int err = BeginExchange(op, exchange)) co_return err;
   int unjudged = 0;  // ends the call, and says nothing about the server
   const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
     FsReply reply;
@@ -84,6 +80,7 @@ Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, Crede
     options.timeoutSeconds = proc.timeoutSeconds;
     if (data) unjudged = data->BeforeTry(&options);
     if (unjudged != 0) co_return reply;
+    (void)co_await sender.RenewCredentials(exchange.creds);
     const SlowTimer timer;
     reply.err =
         co_await Send(sender, attempt.binding, proc.program, proc.procedure, exchange.request,
@@ -129,14 +126,21 @@ Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, Crede
 
 Task<int> RunTableCallOn(Op& op, RpcBinding* binding, TableProc proc, Exchange exchange,
                          RowData* data) {
-  exchange.response->Clear();
-  RpcCallOptions options{.timeoutSeconds = proc.timeoutSeconds};
-  if (int err = data ? data->BeforeTry(&options) : 0) co_return err;
-  ClientStatsRpcStart(proc.program, proc.procedure);
-  int err = co_await Send(op, binding, proc.program, proc.procedure, exchange.request,
-                          exchange.response, options);
-  ClientStatsRpcEnd(proc.program, proc.procedure);
-  if (err == 0) err = PositiveCode(exchange.getStatus(exchange.response));
+  if (int err = BeginExchange(op, exchange)) co_return err;
+  int err;
+  for (bool hasNewLeave = false;;) {
+    RpcCallOptions options{.timeoutSeconds = proc.timeoutSeconds};
+    if (int refused = data ? data->BeforeTry(&options) : 0) co_return refused;
+    (void)co_await op.RenewCredentials(exchange.creds);
+    ClientStatsRpcStart(proc.program, proc.procedure);
+    err = co_await Send(op, binding, proc.program, proc.procedure, exchange.request,
+                        exchange.response, options);
+    ClientStatsRpcEnd(proc.program, proc.procedure);
+    if (err == 0) err = PositiveCode(exchange.getStatus(exchange.response));
+    if (err != ETIME || std::exchange(hasNewLeave, true)) break;
+    const bool isWorthATry = co_await op.RenewLeave();
+    if (!isWorthATry) break;
+  }
   if (err == 0 && data) err = data->AfterReply(proc.name);
   KTRACE(Client, Debug, "-- Exit %s to server %s -- error=%s(%d)", proc.name,
          binding->GetPeerSockAddr().c_str(), STRERROR(err), err);

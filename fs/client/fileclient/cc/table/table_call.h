@@ -38,17 +38,17 @@ struct TableProc {
   uint32_t timeoutSeconds = 0;  // of one try; 0: that of the process
 };
 
-// `creds`, if any, is filled in first.
-Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, CredentialsMsg* creds,
-                       RowData* data);
+Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, RowData* data);
 
 // Asks the servers of the fid's container. Credentials that the request has already are kept; else
 // those of the operation go into it. The reply is that of the last try, empty if none was made.
 template <class Request, class Reply>
 Task<int> CallTableServer(Op& op, const TableProc& proc, const Fid& fid, Request* request,
                           Reply* reply, RowData* data = nullptr) {
-  return RunTableCall(op, proc, fid, {request, reply, &StatusOf<Reply>},
-                      request->has_creds() ? nullptr : request->mutable_creds(), data);
+  return RunTableCall(
+      op, proc, fid,
+      {request, reply, &StatusOf<Reply>, request->has_creds() ? nullptr : request->mutable_creds()},
+      data);
 }
 
 // The same for a thread that waits, in its user's name.
@@ -63,9 +63,12 @@ template <class Request, class Reply>
 Task<int> RunTableCallOn(Op& op, RpcBinding* binding, TableProc proc, Exchange exchange,
                          RowData* data);
 template <class Request, class Reply>
-Task<int> CallTableServerOn(Op& op, RpcBinding* binding, const TableProc& proc,
-                            const Request* request, Reply* reply, RowData* data = nullptr) {
-  return RunTableCallOn(op, binding, proc, {request, reply, &StatusOf<Reply>}, data);
+Task<int> CallTableServerOn(Op& op, RpcBinding* binding, const TableProc& proc, Request* request,
+                            Reply* reply, RowData* data = nullptr) {
+  return RunTableCallOn(
+      op, binding, proc,
+      {request, reply, &StatusOf<Reply>, request->has_creds() ? nullptr : request->mutable_creds()},
+      data);
 }
 
 // Times a step for the log of slow operations. Reads no clock while that is off.

@@ -67,14 +67,13 @@ int TableAdmin::CreatePreSplitTableRPC(StringRef name, const Fid& pfid, const ch
   if (!fid) return EINVAL;
   SetattrMsg sattr;
   sattr.set_mode(mode);
-  CredentialsMsg creds;
+  CredentialsMsg owner;  // who only owns the table: the caller makes it
   Fid made;
-  int err = client().AddCredentials(&creds, user, &sattr);
+  int err = client().AddCredentials(&owner, user, &sattr);
   if (err == 0) {
-    err = CreatePreSplitOrphanTable(name, pfid, sattr, attr, aces, splitKeys, &made, auditValue,
-                                    &creds);
+    err = CreatePreSplitOrphanTable(name, pfid, sattr, attr, aces, splitKeys, &made, auditValue);
   }
-  if (err == 0) err = DirConnectTable(pfid, name, made, &creds);
+  if (err == 0) err = DirConnectTable(pfid, name, made);
   if (err == 0) *fid = made;
   return err;
 }

@@ -120,15 +120,15 @@ class SyncTrackerQueue {
 
 TabletSyncStateTracker::TabletSyncStateTracker(Inode& table, ApiCommonIndexSyncStateTracker* parent,
                                                KeyRange range, TabletRef tablet, int64_t maxPutTs,
-                                               const CredentialsMsg* creds)
+                                               const Asker* asker)
     : range(std::move(range)),
       tabletEntry(std::move(tablet)),
       maxPutTs(maxPutTs),
       table_(InodeRef::Of(table)),
       parent_(parent) {
-  if (creds) {
-    creds_ = *creds;
-  } else if (int err = table.client().AddCredentials(&creds_)) {
+  if (asker) {
+    asker_ = *asker;
+  } else if (int err = table.client().NameCaller(&asker_)) {
     End(err);
   }
 }
@@ -160,8 +160,9 @@ std::optional<milliseconds> TabletSyncStateTracker::CheckTabletSyncState() {
   tabletEntry->fid.Put(request.mutable_tabletfid());
   request.set_startkey(range.startKey);
   request.set_endkey(range.endKey);
-  *request.mutable_creds() = creds_;
   TabletBucketReplTimeResponse response;
+  const Op op(client, asker_);
+  const Op::OnThread asAsker(op);
   const int err = client.DBCheckTabletSyncStateRPC(*table_, &request, &response);
   if (Reroute::Moved(err)) table_->InvalidateTabletEntry(*tabletEntry);
 

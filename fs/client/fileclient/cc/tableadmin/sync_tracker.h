@@ -15,7 +15,6 @@
 
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
-#include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
 
@@ -39,15 +38,15 @@ class TabletSyncStateTracker : public std::enable_shared_from_this<TabletSyncSta
   static constexpr size_t MAX_ENQUEUED_TRACKERS = 1000;  // of a client, before their makers wait
   static constexpr std::chrono::seconds MAX_PERIODIC_TRACKER_WAIT_INTERVAL{5};
 
-  // Asks with `creds`, or else in the calling thread's name. The parent stays until the tracker is
-  // done or aborted.
+  // Asks in the name of `asker`, or else of the calling thread's user. The parent stays until the
+  // tracker is done or aborted.
   TabletSyncStateTracker(Inode& table, ApiCommonIndexSyncStateTracker* parent, KeyRange range,
-                         TabletRef tablet, int64_t maxPutTs, const CredentialsMsg* creds = nullptr);
+                         TabletRef tablet, int64_t maxPutTs, const Asker* asker = nullptr);
 
   const KeyRange range;
   const TabletRef tabletEntry;
   const int64_t maxPutTs;
-  const CredentialsMsg& creds() const { return creds_; }
+  const Asker& asker() const { return asker_; }
 
   // A tracker ends as one of the two.
   bool IsDone() const { return state_ == State::kDone; }
@@ -73,7 +72,7 @@ class TabletSyncStateTracker : public std::enable_shared_from_this<TabletSyncSta
 
   const InodeRef table_;
   ApiCommonIndexSyncStateTracker* const parent_;
-  CredentialsMsg creds_;
+  Asker asker_;
   std::atomic<int> err_ = 0;
   std::atomic<State> state_ = State::kWaiting;
 

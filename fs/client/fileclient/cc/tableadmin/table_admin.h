@@ -58,9 +58,10 @@ class TableAdmin : public Capability<TableAdmin> {
  public:
   // ==== Making tables (create.cc)
   //
-  // `user` asks and becomes the owner; null is the calling thread's. `auditValue` is 1 to audit the
-  // table, -1 to say nothing, else not to. *fid is set on success only. Nothing is undone: a
-  // creation with split keys that fails leaves a table without a name.
+  // `user` becomes the owner, and asks for a table without split keys; null is the calling
+  // thread's, who asks for the others. `auditValue` is 1 to audit the table, -1 to say nothing,
+  // else not to. *fid is set on success only. Nothing is undone: a creation with split keys that
+  // fails leaves a table without a name.
 
   [[nodiscard]] int CreateTableRPC(StringRef name, const Fid& pfid, const char* user, int mode,
                                    const TableAttr* attr, const TableAces* aces, Fid* fid,

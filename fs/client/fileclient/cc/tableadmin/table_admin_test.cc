@@ -84,7 +84,7 @@ TEST_F(TableAdminTest, MakesTablesForTheNamedUser) {
     EXPECT_EQ(crafts[i].has_endkey(), i < 2);
   }
   for (const auto& [procedure, uid] : tables.Users(Theirs(fid)))
-    EXPECT_EQ(uid, nobody) << procedure;
+    EXPECT_EQ(uid, getuid()) << procedure;  // who only owns it
   const SetattrMsg sattr = last<TableCreateRequest>(TableCreateProc).sattr();
   EXPECT_TRUE(sattr.uid() == nobody && sattr.mode() == 0640 && sattr.audit());
 

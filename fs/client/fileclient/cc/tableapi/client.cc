@@ -41,7 +41,7 @@ bool KivoDBClientHandle::BufferAtOnce(ApiCommonPut* put, const TableRef& table, 
   const Lock lock(clientHandleMtx_);
   if (totalEnqueuedMutations_ > 0 || destroyCall_) return false;
   *ticket = Count(&table);
-  if (apiCommonPutAtOnce(put, *table->inode, table->creds)) return true;
+  if (apiCommonPutAtOnce(put, *table->inode, table->writer, table->uid)) return true;
   Uncount(*ticket);
   return false;
 }

@@ -1,20 +1,20 @@
 #include "fs/client/fileclient/cc/tableapi/connection.h"
 
-#include <unistd.h>
-
 #include "fs/client/fileclient/cc/base/task_executor.h"
 #include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/table/table_state.h"
 #include "fs/client/fileclient/cc/tableapi/admin.h"
 #include "fs/client/fileclient/cc/tableapi/client.h"
+#include "fs/client/fileclient/cc/tableops/user.h"
 #include "include/kivo/hb.h"
 
 namespace kivo::fs {
 namespace {
 
 int LookUpUser(KivClient& client, const char* name, UserRef* user) {
-  if (!client.ImpersonationEnabled_) {
+  const bool mayAct = client.MayImpersonate();
+  if (!mayAct) {
     KTRACE(LibHdfsApi, Err,
            "Impersonation is disabled; all attempts at impersonation will use the process user");
   }
@@ -23,9 +23,10 @@ int LookUpUser(KivClient& client, const char* name, UserRef* user) {
     KTRACE(LibHdfsApi, Err, "Unable to get user id for the user %s", name);
     return err;
   }
-  *user = std::make_shared<KivoCUserInfo>(name, client);
-  (*user)->setImpersonating(uid != getuid());
-  const int err = apiCommonGetUserInfo(&client, user->get());
+  *user =
+      std::make_shared<ConnectionUser>(currentUserInfo{.userID = uid, .userName = name}, mayAct);
+  SavedIdentity here;
+  const int err = apiCommonFindUser(client, (*user)->who, mayAct, &here);
   if (err != 0) KTRACE(LibHdfsApi, Err, "Unable to get user info for user %s", name);
   return err;
 }
@@ -92,7 +93,6 @@ KivoDBAdminHandle* KivoDBConnectionHandle::getAdminHandle() {
 }
 
 int KivoDBConnectionHandle::CheckUser() const {
-  if (!kivoUserInfo || !kivoUserInfo->isImpersonatedUser()) return 0;
   return AsUser(kivoUserInfo, *kivClient, [] { return 0; });
 }
 

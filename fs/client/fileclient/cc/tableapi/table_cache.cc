@@ -134,7 +134,7 @@ int KivoDBTableCache::Open(const std::string& path, TableRef* table) {
   entry->user = user_;
   entry->name = path;
   if (int err = OpenTableAs(user_, *kivClient_, path, &entry->inode)) return err;
-  const auto nameUser = [&] { return kivClient_->AddCredentials(&entry->creds); };
+  const auto nameUser = [&] { return kivClient_->NameCaller(&entry->writer, &entry->uid); };
   if (int err = AsUser(user_, *kivClient_, nameUser)) return err;
   entry->lastUse = NowMillis();
   entry->expireTime = entry->lastUse + std::max(ClientSettings().tableOpenThresholdSec, 0) * 1000LL;

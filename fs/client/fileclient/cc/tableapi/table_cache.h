@@ -13,7 +13,6 @@
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/client/fileclient/cc/tableapi/user.h"
-#include "fs/proto/security.pb.h"
 
 namespace kivo::fs {
 
@@ -22,7 +21,8 @@ namespace kivo::fs {
 struct KivoDBTableInode {
   ClientLease kivClient;
   UserRef user;
-  CredentialsMsg creds;  // his
+  Asker writer;      // the same, for the buffers of puts
+  uint32_t uid = 0;  // and who that was when the table was opened
   InodeRef inode;
   std::string name;  // its path
   uint64_t expireTime = 0;

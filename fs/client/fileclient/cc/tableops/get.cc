@@ -71,7 +71,6 @@ class GetCall::Run {
 
   int Send(BatchedGetOp& op, iovec* data) {
     GetRequest request;
-    *request.mutable_creds() = call_.creds;
     if (call_.options_.isChangelog) request.set_isreplop(true);
     request.set_schemaversion(table_.schemaVersion());
     auto& keys = *request.mutable_keys();
@@ -162,8 +161,7 @@ class GetCall::Run {
   Batches ops_;  // still to be sent
 };
 
-int GetCall::Prepare() {
-  if (int err = table.client().AddCredentials(&creds)) return err;
+void GetCall::Prepare() {
   const bool isJson = table.json();
   const bool isSkarel = table.skarel();
   rows.resize(gets_.size());
@@ -186,7 +184,6 @@ int GetCall::Prepare() {
              table.name().c_str(), PrintableKey(asked.key()).c_str(), err);
     }
   }
-  return 0;
 }
 
 void GetCall::FanOut(size_t count, const std::function<void(size_t)>& run) {
@@ -203,12 +200,13 @@ void GetCall::FanOut(size_t count, const std::function<void(size_t)>& run) {
       error_ = ENOMEM;
     }
   };
+  const Asker caller{here < count ? SaveThreadLocalUserInfo() : std::nullopt, nullptr};
   guarded([&] {
     for (size_t i = here; i < count; ++i) {
-      others.push_back(g_WriteQueue.ScheduleAsyncRequest([this, &run, &guarded, i, stop] {
+      others.push_back(g_WriteQueue.ScheduleAsyncRequest([this, &caller, &run, &guarded, i, stop] {
         const StopsWith ends(stop);
         guarded([&] {
-          const Op op(table.client(), &creds);
+          const Op op(table.client(), caller);
           const Op::OnThread asCaller(op);
           run(i);
         });
@@ -282,7 +280,7 @@ int GetCall::Finish(int err) {
 
 int apiCommonGet(std::span<ApiCommonGet* const> kivoGets, Inode& table, const GetOptions& options) {
   GetCall call(kivoGets, table, options);
-  if (int err = call.Prepare()) return err;
+  call.Prepare();
   std::vector<int> all(kivoGets.size());
   std::iota(all.begin(), all.end(), 0);
   return call.Finish(call.GetFromTablets(all));

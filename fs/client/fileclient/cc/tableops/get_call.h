@@ -32,8 +32,8 @@ class GetCall {
   GetCall& operator=(const GetCall&) = delete;
   ~GetCall() { apiCommonFreeArenas(arenaList_); }
 
-  // Names the caller, copies what the gets ask for, and flushes the puts of their keys.
-  [[nodiscard]] int Prepare();
+  // Copies what the gets ask for, and flushes the puts of their keys.
+  void Prepare();
   // Calls run(0) on this thread and run(1) ... on those of the write queue, all in the caller's
   // name, and waits for them.
   void FanOut(size_t count, const std::function<void(size_t)>& run);
@@ -46,7 +46,6 @@ class GetCall {
   Arena* getNewArena(StatCounter ClientStats::* counter);
 
   Inode& table;
-  CredentialsMsg creds;
   std::vector<Row> rows;  // one for each get
   std::atomic<bool> updateSchema = false;
 

@@ -64,7 +64,6 @@ class MultiTabletGet {
     static std::atomic<uint32_t> turn = 0;
     op = ops_.emplace_back(std::make_unique<MultiTabletGetOp>()).get();
     op->binding = server_[turn++ % server_.size()];
-    *op->request.mutable_creds() = call_.creds;
     *op->request.mutable_constraint() = asked.constraint();
     if (filter) *op->request.mutable_filter() = asked.filter();
     op->request.set_schemaversion(table_.schemaVersion());
@@ -155,15 +154,13 @@ int apiCommonMultiTabletGet(std::span<ApiCommonGet* const> kivoGets, Inode& tabl
   if (options.isChangelog) return apiCommonGet(kivoGets, table, options);
   GetCall call(kivoGets, table, options);
   MultiTabletGet fromServers(call);
-  int err = call.Prepare();
-  if (err == 0) {
-    fromServers.Run();
-    std::vector<int> unanswered;
-    for (size_t row = 0; row < call.rows.size(); ++row) {
-      if (!call.rows[row].answer) unanswered.push_back(static_cast<int>(row));
-    }
-    err = call.Finish(call.GetFromTablets(unanswered));
+  call.Prepare();
+  fromServers.Run();
+  std::vector<int> unanswered;
+  for (size_t row = 0; row < call.rows.size(); ++row) {
+    if (!call.rows[row].answer) unanswered.push_back(static_cast<int>(row));
   }
+  const int err = call.Finish(call.GetFromTablets(unanswered));
   if (err != 0) {
     KTRACE(ApiCommon, Err, "-- API MultiTablet Get -- table %s, error = %d", table.name().c_str(),
            err);

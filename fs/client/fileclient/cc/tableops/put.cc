@@ -96,13 +96,13 @@ int apiCommonPutOrDelete(std::span<ApiCommonPut* const> kivoPuts, Inode& table,
   return refused != 0 ? refused : failed;
 }
 
-bool apiCommonPutAtOnce(ApiCommonPut* put, Inode& table, const CredentialsMsg& creds) {
+bool apiCommonPutAtOnce(ApiCommonPut* put, Inode& table, const Asker& writer, uint32_t uid) {
   const int64_t size = RowSizeEstimate(*put);
   if (put->hasNothingToSend() || size >= INT32_MAX || table.tableState().periodicFlushError != 0) {
     return false;
   }
   put->acquireGlobalReference();
-  if (TableWriter::Of(table).AddAtOnce(creds, put, size)) return true;
+  if (TableWriter::Of(table).AddAtOnce(writer, uid, put, size)) return true;
   put->releaseInternalReference();
   return false;
 }

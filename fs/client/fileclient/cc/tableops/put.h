@@ -7,8 +7,8 @@
 
 namespace kivo::fs {
 
-class CredentialsMsg;
 class Inode;
+struct Asker;
 
 struct PutOrDeleteOptions {
   bool shouldFlush = false;  // the buffers that took them are sent now,
@@ -27,7 +27,8 @@ struct PutOrDeleteOptions {
 
 // Takes one put for that user if a buffer can have it without a request or a wait. It calls nobody
 // back on this thread. False leaves the put to apiCommonPutOrDelete.
-[[nodiscard]] bool apiCommonPutAtOnce(ApiCommonPut* put, Inode& table, const CredentialsMsg& creds);
+[[nodiscard]] bool apiCommonPutAtOnce(ApiCommonPut* put, Inode& table, const Asker& writer,
+                                      uint32_t uid);
 
 // Sends all buffered puts and waits for them. EIO at once if a flush has failed unheard.
 [[nodiscard]] int apiCommonFlushPuts(Inode& table);

@@ -13,13 +13,14 @@ int apiCommonSetThreadUser(KivClient* client, ApiCommonUserInfo* userInfo) {
   const uid_t uid = userInfo ? userInfo->getUserID() : 0;
   const bool isOther = userInfo && userInfo->isImpersonatedUser();
   if (userInfo && userInfo->failed()) return -1;
-  if (!isOther || !client->ImpersonationEnabled_) {
-    SetThreadLocalDefaultUserInfo(*client);
+  const bool mayAct = isOther && client->MayImpersonate();
+  if (!mayAct && (!isOther || uid == client->clientUid() || !client->HadImpersonation())) {
+    SetThreadLocalDefaultUserInfo();
     return 0;
   }
   // A secure cluster decides by itself, so the name is not looked up for it.
-  if (!client->securityEnabled_ &&
-      !client->UserValidForOperation(uid, apiCommonGetUserName(uid).c_str())) {
+  if (!mayAct || (!client->securityEnabled_ &&
+                  !client->UserValidForOperation(uid, apiCommonGetUserName(uid).c_str()))) {
     KTRACE(ApiCommon, Err,
            "ApiCommonSetThreadUser: User %u is not authorized to perform this operation, check the "
            "impersonation configuration",
@@ -33,6 +34,31 @@ int apiCommonSetThreadUser(KivClient* client, ApiCommonUserInfo* userInfo) {
   if (userInfo->failed()) return -1;
   SetThreadLocalUserInfo(uid, {gids, numGids}, kNoGroup, {leave, leaveLength});
   return 0;
+}
+
+int apiCommonFindUser(KivClient& client, const SavedIdentity& kept, bool couldElsewhere,
+                      SavedIdentity* here) {
+  if (!kept || kept->userName.empty()) {
+    *here = kept;
+    return 0;
+  }
+  here->reset();
+  const bool mayAct = client.MayImpersonate();
+  if (!mayAct &&
+      (client.IsOwnName(kept->userName) || !(couldElsewhere || client.HadImpersonation()))) {
+    return 0;
+  }
+  if (!mayAct) {
+    KTRACE(ApiCommon, Err, "The process may not act for user %s", kept->userName.c_str());
+    return -EACCES;
+  }
+  // Most threads go on with the user whom they have.
+  KivClientThrdStore* mine = thrdStore.getLocalStore();
+  const bool isMine = mine && mine->userInfo.userName == kept->userName;
+  currentUserInfo found{.userName = kept->userName};
+  const int err = client.FindUser(isMine ? &mine->userInfo : &found);
+  *here = isMine ? mine->userInfo : std::move(found);
+  return err;
 }
 
 int apiCommonGetUserInfo(KivClient* client, ApiCommonUserInfo* userInfo) {
@@ -54,7 +80,7 @@ int apiCommonGetUserInfo(KivClient* client, ApiCommonUserInfo* userInfo) {
       err = client->AddCredentials(&creds, fullName);
     }
   } else {
-    const ScopedIdentity asProcess(client->clientUid());  // not whom the thread served last
+    const ScopedIdentity asProcess(std::nullopt);  // not whom the thread served last
     err = client->AddCredentials(&creds);
   }
   if (err != 0) return err;

@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+#include "fs/client/fileclient/cc/base/thread_identity.h"
+
 namespace kivo::fs {
 
 class KivClient;
@@ -35,6 +37,12 @@ class ApiCommonUserInfo {
 // for one who is not impersonated, and in a process that may act for nobody else. With -EACCES, and
 // with -1 for a user who cannot be read, the thread keeps the one it has.
 [[nodiscard]] int apiCommonSetThreadUser(KivClient* client, ApiCommonUserInfo* userInfo);
+
+// The same for a user whom a client keeps, as that cluster knows him: by name, if there is one.
+// With `couldElsewhere` he never is the process's own because the process may not act for him here.
+// -EACCES then, and once it no longer may; or EINVAL for one who is unknown.
+[[nodiscard]] int apiCommonFindUser(KivClient& client, const SavedIdentity& kept,
+                                    bool couldElsewhere, SavedIdentity* here);
 
 // Looks the user up by his name, and fills in his ids and the cluster's leave to act for him.
 [[nodiscard]] int apiCommonGetUserInfo(KivClient* client, ApiCommonUserInfo* userInfo);

@@ -76,11 +76,11 @@ class GatewayReply {
  public:
   explicit GatewayReply(std::span<const iovec> into) : into_(into), length_(SizeOf(into)) {}
 
-  Task<int> Fetch(Op& op, Fid fid, const VcdDataReadRequest& request) {
+  Task<int> Fetch(Op& op, Fid fid, VcdDataReadRequest& request) {
     const RpcCallOptions data{.iovSetup = &TieredVcdReadSetupIovCB, .iovSetupArg = this};
     arrived_ = 0;
     const int err = co_await ops::SendReqToTIRNGw(op, fid, tirngateway::VcdDataReadProc, request,
-                                                  &response_, data);
+                                                  &response_, data, request.mutable_creds());
     if (err != 0) co_return err;
     if (arrived_ != response_.totaldatalen()) co_return EIO;
     if (response_.isdataencrypted()) {

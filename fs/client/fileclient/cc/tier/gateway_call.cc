@@ -53,7 +53,8 @@ Task<int> ops::GetECProps(Op& op, Fid fid, bool* isECTier, uint64_t* ecStripelet
 
 Task<int> ops::SendReqToTIRNGw(Op& op, Fid fid, uint16_t procedure,
                                const google::protobuf::MessageLite& request,
-                               google::protobuf::MessageLite* response, RpcCallOptions data) {
+                               google::protobuf::MessageLite* response, RpcCallOptions data,
+                               CredentialsMsg* creds) {
   RpcBinding* gateway = nullptr;
   if (int err = co_await GetTirnGWBinding(op, fid.cid, &gateway)) {
     KTRACE(Cidcache, Err, "SendReqToTIRNGw: Error in CidCache.GetTirnGWBinding %s err:%d",
@@ -63,9 +64,10 @@ Task<int> ops::SendReqToTIRNGw(Op& op, Fid fid, uint16_t procedure,
   // Data may have to come from far away.
   const uint16_t sent =
       procedure | (data.iovSetup || !data.replyData.empty() ? kRpcNeverTimesOut : 0);
-  bool hasMoved = false;
+  bool hasMoved = false, hasNewLeave = false;
   for (int resends = 0;;) {
     response->Clear();
+    (void)co_await op.RenewCredentials(creds);
     int err =
         co_await Send(op, gateway, TIRNGatewayServerProgramId, sent, &request, response, data);
     const bool isAnswered = err == 0;
@@ -75,6 +77,10 @@ Task<int> ops::SendReqToTIRNGw(Op& op, Fid fid, uint16_t procedure,
               .value_or(0));
     }
     if (err == 0 || op.IsStopped()) co_return err;
+    if (isAnswered && err == ETIME && !std::exchange(hasNewLeave, true)) {
+      const bool isWorthATry = co_await op.RenewLeave();
+      if (isWorthATry) continue;
+    }
     if ((isAnswered && err != ENODEV) || resends == kMaxResends || op.client().closeInProgress) {
       KTRACE(Cidcache, Err, "Got response from gateway %s, procid %d cid %u err %d",
              gateway->GetPeerSockAddr().c_str(), procedure, fid.cid, err);

@@ -55,7 +55,8 @@ Task<int> GetVolumeOf(Op& op, uint32_t cid, std::shared_ptr<const VolumeEntry>* 
 Task<int> GetECProps(Op& op, Fid fid, bool* isECTier, uint64_t* ecStripeletSize);
 Task<int> SendReqToTIRNGw(Op& op, Fid fid, uint16_t procedure,
                           const google::protobuf::MessageLite& request,
-                          google::protobuf::MessageLite* response, RpcCallOptions data = {});
+                          google::protobuf::MessageLite* response, RpcCallOptions data = {},
+                          CredentialsMsg* creds = nullptr);  // the request's, to be kept young
 // Waits after the gateway's `numTries`th EAGAIN. False when the client closes.
 Task<bool> BackOffFromGateway(Op& op, const char* caller, int numTries);
 

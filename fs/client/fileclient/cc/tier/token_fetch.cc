@@ -30,7 +30,7 @@ Task<int> GetVcdLocationsFromGW(Op& op, Fid fid, const ScanFileClustersResponse&
   }
   for (int sent = 1;; ++sent) {
     const int err = co_await ops::SendReqToTIRNGw(op, fid, tirngateway::GetVcdLocationsProc,
-                                                  request, locations);
+                                                  request, locations, {}, request.mutable_creds());
     if (err == 0) co_return 0;
     if (err != EAGAIN || sent == FormOf(op).locationRequests || op.client().closeInProgress) {
       KTRACE(Client, Err, "GetAccessToken: SendReqToTIRNGw failed with err %d", err);

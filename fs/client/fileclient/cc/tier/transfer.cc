@@ -217,6 +217,7 @@ class Transfer {
     gw::FileTransferResponse reply;
     std::array<int, 2> seen{};
     for (int polls = 1; Sleep(pollInterval_); ++polls) {
+      (void)client_.AddCredentials(request.mutable_creds());  // else the old ones will do
       if (int err = Ask(request, &reply, /*isFirst=*/false)) return err;
       constexpr int kWithoutJob[] = {gw::FILE_NOT_FOUND, gw::FILE_EMPTY, gw::FILE_JOB_NOT_AVAILABLE,
                                      gw::FILE_PERMISSION_DENIED};

@@ -95,8 +95,7 @@ int Create(const SkarelClient& client, StringRef fullName, int numFeeds,
 
 }  // namespace
 
-std::unique_ptr<SkarelAdmin> SkarelAdmin::GetAdmin(const SkarelConfig* config,
-                                                   std::shared_ptr<const StreamUser> user) {
+std::unique_ptr<SkarelAdmin> SkarelAdmin::GetAdmin(const SkarelConfig* config, SavedIdentity user) {
   std::unique_ptr<SkarelAdmin> admin(new SkarelAdmin(config, std::move(user)));
   if (admin->OpenClient() != 0) return nullptr;
   return admin;

@@ -12,8 +12,7 @@ class ApiCommonUserInfo;
 class SkarelAdmin : public SkarelClient {
  public:
   // Null when the default cluster can't be reached, or does not know the user.
-  static std::unique_ptr<SkarelAdmin> GetAdmin(const SkarelConfig* config,
-                                               std::shared_ptr<const StreamUser> user = nullptr);
+  static std::unique_ptr<SkarelAdmin> GetAdmin(const SkarelConfig* config, SavedIdentity user = {});
 
   // The stream gets its name only when it is complete; EEXIST if something has that. It is made by
   // `userInfo`, else by the client's user, who gets each permission that the descriptor leaves out.
@@ -45,7 +44,7 @@ class SkarelAdmin : public SkarelClient {
                                       TopicFeedStatResponse* stats) const;
 
  private:
-  SkarelAdmin(const SkarelConfig* config, std::shared_ptr<const StreamUser> user)
+  SkarelAdmin(const SkarelConfig* config, SavedIdentity user)
       : SkarelClient(config, SKAREL_INVALID_MAGIC, std::move(user)) {}
 };
 

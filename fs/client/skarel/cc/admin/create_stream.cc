@@ -48,7 +48,7 @@ bool IsValidStreamDesc(const SkarelStreamDescriptor* desc) {
 }
 
 int ActAs(KivClient& cluster, ApiCommonUserInfo* user, std::optional<ScopedIdentity>* identity) {
-  identity->emplace(cluster.clientUid());  // it brings back whom the thread served before
+  identity->emplace(std::nullopt);  // it brings back whom the thread served before
   int err = apiCommonGetUserInfo(&cluster, user);
   if (!err) err = apiCommonSetThreadUser(&cluster, user);
   if (!err) return 0;

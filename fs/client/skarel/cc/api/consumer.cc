@@ -175,8 +175,8 @@ KIVO_EXPORT int32_t streams_consumer_create_v10(streams_config_t config,
   const NotCancelled untilMade;
   return check.Run([&] {
     *consumer = nullptr;
-    const auto made = ListenerImpl::GetListener(settings, nullptr,
-                                                ListenerCommitCallbackC::Of(commit_cb, cb_ctx));
+    const auto made =
+        ListenerImpl::GetListener(settings, {}, ListenerCommitCallbackC::Of(commit_cb, cb_ctx));
     *consumer = HandleOf(made.get());
     return made ? 0 : EINVAL;
   });

@@ -31,7 +31,7 @@ struct MetaServer {
   StreamRef stream = {};
   Fid tablet = {};
   RpcBinding* binding = nullptr;  // null until it is found
-  CredentialsMsg creds = {};
+  Asker asker = {};
   bool isLookedFor = false;
   uint64_t epoch = 0;  // counts requests, whose answers outdo those of earlier heartbeats
 };

@@ -60,17 +60,17 @@ int GroupMember::FindServer(MetaServer* server, int lastErr) {
   }
   Fid tablet;
   RpcBinding* binding = nullptr;
-  CredentialsMsg creds;
+  Asker asker;
   int err = listener_.GetMetaServerTablet(server->streamName, &tablet);
   if (err == 0) err = listener_.FindMetaServerBinding(server->streamName, &binding);
-  if (err == 0) err = client.AddCredentials(&creds);
+  if (err == 0) err = client.NameCaller(&asker);
 
   Lock lock(mutex_);
   server->stream = stream.info();
   if (err != 0) return err;
   server->tablet = tablet;
   server->binding = binding;
-  server->creds = std::move(creds);
+  server->asker = std::move(asker);
   return 0;
 }
 
@@ -102,7 +102,7 @@ GroupMember::Beat* GroupMember::BeatFor(MetaServer* server, HeartbeatType type,
   beat->request.set_listenerid(listenerId_);
   beat->request.set_listenergrpid(type == HB_JOIN ? *joinedGroup_ : listener_.config().groupId());
   beat->request.set_hbtype(type);
-  beat->op.Enter(server->stream->kivClient(), &server->creds);
+  beat->op.Enter(server->stream->kivClient(), server->asker);
   return beat;
 }
 

@@ -44,8 +44,8 @@ jbyteArray Ask(JNIEnv* jniEnv, jlong clntPtr, jstring jname, const char* kind,
 }
 
 std::unique_ptr<SkarelAdmin> AdminFor(Env& env, UserInfo userInfo) {
-  std::shared_ptr<const StreamUser> user;
-  return ReadUser(env, userInfo, &user) ? SkarelAdmin::GetAdmin(nullptr, user) : nullptr;
+  SavedIdentity user;
+  return ReadUser(env, userInfo, {}, &user) ? SkarelAdmin::GetAdmin(nullptr, user) : nullptr;
 }
 
 }  // namespace

@@ -7,50 +7,6 @@ namespace {
 
 thread_local NativeFrame* innermost = nullptr;
 
-// An impersonated user, as he was when his client was opened. Threads only read him.
-class CopiedUser final : public ApiCommonUserInfo {
- public:
-  explicit CopiedUser(ApiCommonUserInfo& from) : uid_(from.getUserID()) {
-    if (const gid_t* gids = from.getGroupIDList()) gids_.assign(gids, gids + from.getNumGroupIDs());
-    if (const uint8_t* leave = from.getEncryptedImpMsg()) {
-      leave_.assign(leave, leave + from.getEncryptedLen());
-    }
-  }
-
-  bool isImpersonatedUser() override { return true; }
-  uid_t getUserID() override { return uid_; }
-  gid_t* getGroupIDList() override { return gids_.data(); }
-  uint32_t getNumGroupIDs() override { return gids_.size(); }
-  const uint8_t* getEncryptedImpMsg() override { return leave_.data(); }
-  int getEncryptedLen() override { return leave_.size(); }
-  const char* getUserName() override { return nullptr; }
-  const char* getFullUserName() override { return nullptr; }
-  void setUserID(uid_t) override {}
-  int setGroupIDList(gid_t*, uint32_t) override { return -1; }
-  int setEncryptedImpersonationMsg(const uint8_t*, int) override { return -1; }
-
- private:
-  const uid_t uid_;
-  std::vector<gid_t> gids_;
-  std::vector<uint8_t> leave_;
-};
-
-class JavaStreamUser final : public StreamUser {
- public:
-  explicit JavaStreamUser(ApiCommonUserInfo& from) : user_(from) {}
-
-  // Whether the process may act for him is decided as for files and tables.
-  int In(KivClient& cluster, currentUserInfo* user) const override {
-    const ScopedIdentity restoresTheThread(user->userID);
-    if (int err = apiCommonSetThreadUser(&cluster, &user_)) return std::abs(err);
-    *user = SaveThreadLocalUserInfo().value_or(*user);
-    return 0;
-  }
-
- private:
-  mutable CopiedUser user_;
-};
-
 }  // namespace
 
 NativeFrame::NativeFrame(JNIEnv* jniEnv) : env(jniEnv), outer_(std::exchange(innermost, this)) {
@@ -103,12 +59,26 @@ void TopicsToSkarelStringArrayWrapper(Env& env, std::span<const std::string> top
          partitions ? jni::ToJava(env, Numbers(*partitions)) : nullptr, topics.size());
 }
 
-bool ReadUser(Env& env, UserInfo userInfo, std::shared_ptr<const StreamUser>* user) {
+bool ReadUser(Env& env, UserInfo userInfo, const SkarelConfig& config, SavedIdentity* user) {
   if (!userInfo) return !env.failed();
   KivoJniUserInfo from(env, userInfo);
-  if (!from.failed() && from.isImpersonatedUser()) *user = std::make_shared<JavaStreamUser>(from);
-  if (from.failed()) KTRACE(StreamsClient, Err, "Unable to decode KivoUserInfo class");
-  return !from.failed();
+  const bool isOther = !from.failed() && from.isImpersonatedUser();
+  int err = 0;
+  if (isOther) err = SkarelClient::SetClientOptions(config.rpcTimeoutMs(), config.hardMount());
+  KivClient* const cluster = SkarelClient::GetDefaultKivClient();
+  if (isOther && err == 0) err = apiCommonGetUserInfo(cluster, &from);
+  if (isOther && err == 0) {
+    // As for Java's other objects, the full name counts where the short one says nothing.
+    *user = currentUserInfo{.userID = from.getUserID(), .userName = from.getUserName()};
+    const char* const fullName = from.getFullUserName();
+    SavedIdentity here;
+    if (fullName && apiCommonFindUser(*cluster, *user, false, &here) == EINVAL) {
+      (*user)->userName = fullName;
+    }
+  }
+  if (err == 0 && !from.failed()) return true;
+  KTRACE(StreamsClient, Err, "Unable to decode KivoUserInfo class, err %d", err);
+  return false;
 }
 
 }  // namespace kivo::fs::java

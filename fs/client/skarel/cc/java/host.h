@@ -6,7 +6,7 @@
 #include <new>
 
 #include "fs/client/fileclient/cc/java/classes.h"
-#include "fs/client/skarel/cc/open_streams.h"
+#include "fs/client/skarel/cc/client.h"
 #include "fs/common/trace/trace.h"
 #include "fs/jni/arrays.h"
 #include "fs/jni/native.h"
@@ -92,8 +92,10 @@ inline jlongArray LongsToJava(Env& env, std::span<const int64_t> numbers) {
                      std::span(reinterpret_cast<const uint64_t*>(numbers.data()), numbers.size()));
 }
 
-// Copies the user, so that no thread asks Java for him again. Null is the process's own. False for
-// one who can't be read.
-[[nodiscard]] bool ReadUser(Env& env, UserInfo userInfo, std::shared_ptr<const StreamUser>* user);
+// Looks the user up in the default cluster, which it connects, and keeps the name. What the cluster
+// says goes into Java's object, too. No user is the process's own. False for one who can't be read,
+// or whom the cluster does not know.
+[[nodiscard]] bool ReadUser(Env& env, UserInfo userInfo, const SkarelConfig& config,
+                            SavedIdentity* user);
 
 }  // namespace kivo::fs::java

@@ -204,8 +204,8 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_SkarelJniListener_OpenListener, jobject,
     // Here, for a thread of ours would ask another class loader.
     if (!SkarelNativeDataFieldsInfo::GetInfo(env) || !jni::ClassOf<jstring>(env)) return 0;
     const auto callback = std::make_shared<ListenerCommitCallbackJNI>(env, autoCommitCb);
-    std::shared_ptr<const StreamUser> user;
-    if (!callback->isUsable() || !ReadUser(env, userInfo, &user)) return 0;
+    SavedIdentity user;
+    if (!callback->isUsable() || !ReadUser(env, userInfo, config, &user)) return 0;
     const auto opened = ListenerImpl::GetListener(&config, user, callback);
     return opened ? Listeners::Get().Add(opened) : 0;
   });

@@ -232,7 +232,7 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_SkarelJniProducer_OpenProducer, jobject 
 
     ProducerOptions options;
     const auto java = std::make_shared<JavaCallback<ProducerMethods>>(env, self);
-    if (!java->isUsable() || !ReadUser(env, userInfo, &options.user)) return 0;
+    if (!java->isUsable() || !ReadUser(env, userInfo, config, &options.user)) return 0;
     options.listener = [java](std::span<const TopicCount> topics) {
       java->Tell([&](Env& told, const ProducerMethods& methods, jobject to) {
         std::vector<std::string> names;

@@ -27,7 +27,7 @@ int Refuse(const char* what) {
 
 // ---- Life
 
-ListenerImpl::ListenerImpl(const SkarelConfig* config, std::shared_ptr<const StreamUser> user,
+ListenerImpl::ListenerImpl(const SkarelConfig* config, SavedIdentity user,
                            std::shared_ptr<ListenerCommitCallback> autoCommitCb)
     : SkarelClient(config, SKAREL_CONSUMER_MAGIC, std::move(user)),
       partitions_(std::make_unique<Partitions>(*this)),
@@ -47,7 +47,7 @@ void ListenerImpl::DeleteOnOwnThread(ListenerImpl* listener) {
 }
 
 std::shared_ptr<ListenerImpl> ListenerImpl::GetListener(
-    const SkarelConfig* config, std::shared_ptr<const StreamUser> user,
+    const SkarelConfig* config, SavedIdentity user,
     std::shared_ptr<ListenerCommitCallback> autoCommitCb) {
   std::shared_ptr<ListenerImpl> listener(
       new ListenerImpl(config, std::move(user), std::move(autoCommitCb)), &DeleteOnOwnThread);

@@ -40,7 +40,7 @@ class ListenerImpl final : public SkarelClient, public std::enable_shared_from_t
   // Null on any failure. The consumer holds itself until Close, so a plain pointer will do as a
   // handle. `autoCommitCb` hears of the automatic commits and of the final one.
   static std::shared_ptr<ListenerImpl> GetListener(
-      const SkarelConfig* config, std::shared_ptr<const StreamUser> user = nullptr,
+      const SkarelConfig* config, SavedIdentity user = {},
       std::shared_ptr<ListenerCommitCallback> autoCommitCb = nullptr);
 
   // Ends every poll, makes the final commit if commits are automatic, revokes all partitions and
@@ -180,7 +180,7 @@ class ListenerImpl final : public SkarelClient, public std::enable_shared_from_t
   void AskForRefresh() { refreshMeta_.Wake(); }
 
  private:
-  ListenerImpl(const SkarelConfig* config, std::shared_ptr<const StreamUser> user,
+  ListenerImpl(const SkarelConfig* config, SavedIdentity user,
                std::shared_ptr<ListenerCommitCallback> autoCommitCb);
   ~ListenerImpl() override;
   static void DeleteOnOwnThread(ListenerImpl* listener);

@@ -61,7 +61,8 @@ FetcherWorkItem* MessageFetcher::IdleWorkItem(bool isNotification) {
 
   MessageFetchRequest& request = call->request;
   request.clear_requests();
-  *request.mutable_creds() = creds;
+  request.clear_creds();
+  call->asker = asker;
   request.set_listenerid(listenerId_);
   request.set_consumerid(call->listener->config().clientIdNum());
   request.set_bufsz(kReplyBytes);
@@ -144,7 +145,7 @@ FetcherWorkItem* MessageFetcher::NextCall() {
 // ---- On its way, without the lock
 
 void MessageFetcher::Send(FetcherWorkItem* call) {
-  call->op.Enter(client_, &call->request.creds());
+  call->op.Enter(client_, call->asker);
   call->op.Start(GetYormCpuQid(call->home), FetchMessagesForWI(call->op, call), &Ended, call,
                  {.postFirst = true});
 }
@@ -154,9 +155,17 @@ Task<int> MessageFetcher::FetchMessagesForWI(Op& op, FetcherWorkItem* call) {
   (void)co_await Delay(op, call->delay, &closing);
   if (closing) co_return ECANCELED;
   if (call->asked.empty()) call->sentAt = steady_clock::now();
-  if (int err = co_await ops::SkarelMessageFetchRPC(op, call->binding, &call->request,
-                                                    &call->response, &call->buffers)) {
-    co_return err;
+  CredentialsMsg* const creds = call->request.mutable_creds();
+  if (int err = op.AddCredentials(creds)) co_return err;
+  for (bool hasNewLeave = false;;) {
+    (void)co_await op.RenewCredentials(creds);
+    for (ScanRequest& scan : *call->request.mutable_requests()) *scan.mutable_creds() = *creds;
+    const int err = co_await ops::SkarelMessageFetchRPC(op, call->binding, &call->request,
+                                                        &call->response, &call->buffers);
+    if (err == 0) break;
+    if (err != ETIME || std::exchange(hasNewLeave, true)) co_return err;
+    const bool isWorthATry = co_await op.RenewLeave();
+    if (!isWorthATry) co_return err;
   }
   // The server may leave partitions out, but not all.
   if (call->response.responses().empty() && !call->asked.empty()) co_return EPROTO;

@@ -40,6 +40,7 @@ struct FetcherWorkItem {
   uint64_t filledAtSeq = 0;
   int64_t claim = 0;
   std::vector<Asked> asked;
+  Asker asker;
   MessageFetchRequest request;
   MessageFetchResponse response;
   std::vector<ScanBuffer> buffers;
@@ -66,7 +67,7 @@ class MessageFetcher {
   // Takes the slots of a partition, unless all are taken already.
   static bool CanAddFeedToWorkItem(int expectedScanSize, int* slotsReserved);
 
-  CredentialsMsg creds;
+  Asker asker;  // in whose name it fetches
   List<FeedBuffer, ByState> active;
   List<FeedBuffer, ByState> parked;
 

@@ -105,9 +105,9 @@ void Partitions::Place(const FeedTicket& ticket) {
   lock.unlock();
 
   std::optional<ScopedIdentity> identity;
-  CredentialsMsg creds;
+  Asker asker;
   int err = listener_.ActAsUser(client, &identity);
-  if (err == 0) err = client.AddCredentials(&creds);
+  if (err == 0) err = client.NameCaller(&asker);
   if (err == 0 && readsTag) err = ReadTagAgain(listener_, feed);
   if (err == 0 && !scanner) {
     err = InitNewScanner(feed, position, listener_.config().clientIdNum(), &scanner);
@@ -135,7 +135,7 @@ void Partitions::Place(const FeedTicket& ticket) {
   if (added.memory > 0) AddFeedToHasDataList(feed);
   if (err != 0) return Fail(feed, err);
   MessageFetcher& fetcher = LookupAndCreate(client, bindings);
-  fetcher.creds = std::move(creds);
+  fetcher.asker = std::move(asker);
   if (feed.fetcher && feed.fetcher != &fetcher) {
     KTRACE(StreamsListener, Info, "Moving feedbuffer %p from server %p -> %p (%p)", &feed,
            feed.fetcher, &fetcher, bindings.data());

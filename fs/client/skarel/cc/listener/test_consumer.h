@@ -85,7 +85,7 @@ class ConsumerTest : public StreamTest {
   }
 
   Consumer Open(std::shared_ptr<ListenerCommitCallback> autoCommitCb = nullptr) {
-    Consumer consumer = ListenerImpl::GetListener(&config, nullptr, std::move(autoCommitCb));
+    Consumer consumer = ListenerImpl::GetListener(&config, {}, std::move(autoCommitCb));
     if (!consumer) abort();
     made_.push_back(consumer);
     return consumer;

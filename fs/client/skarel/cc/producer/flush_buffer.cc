@@ -108,8 +108,7 @@ void SkarelFlushBuffer::GoAway() {
     back->putErr_ = result;
     g_WriteQueue.Enq(std::make_unique<Job>(back), /*isOneOfMany=*/true);
   };
-  away_.Enter(stream_ ? stream_->kivClient() : *SkarelClient::GetDefaultKivClient(),
-              &putReq_.creds());
+  away_.Enter(stream_ ? stream_->kivClient() : *SkarelClient::GetDefaultKivClient(), writer_);
   Task<int> step = isPutAway_ ? Put(away_) : Delay(away_, pause_);
   away_.Start(QueueOf(address_.streamFid), std::move(step), goOn, this, {.asIfWaiting = true});
 }
@@ -119,6 +118,7 @@ Task<int> SkarelFlushBuffer::Put(Op& op) {
   if (!putTo_) {
     if (int err = co_await ops::GetTabletEntry(op, table, rowKey_, &putTo_)) co_return err;
   }
+  putReq_.clear_creds();
   co_return co_await ops::DBPutRPC(op, table, putTo_->fid, &putReq_, &putResp_, iovs_);
 }
 
@@ -173,7 +173,7 @@ int SkarelFlushBuffer::InitPID() {
 int SkarelFlushBuffer::Init(const StreamRef& stream) {
   stream_ = stream;
   reroute_.emplace(stream->inode());
-  if (int err = stream->kivClient().AddCredentials(putReq_.mutable_creds())) {
+  if (int err = stream->kivClient().NameCaller(&writer_)) {
     KTRACE(StreamsClient, Err, "Failed to get credentials for SkarelFlushBuffer: %d", err);
     return err;
   }
@@ -325,7 +325,7 @@ int SkarelFlushBuffer::TakeReply(const TabletEntry& tablet) {
 }
 
 int SkarelFlushBuffer::Follow(int err, const TabletEntry& tablet) {
-  Op op(stream_->kivClient(), &putReq_.creds());
+  Op op(stream_->kivClient(), writer_);
   err = op.Wait(reroute_->Judge(op, err, tablet, rowKey_));
   pause_ = reroute_->delay();
   return err;

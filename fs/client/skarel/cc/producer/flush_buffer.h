@@ -70,6 +70,7 @@ class SkarelFlushBuffer {
   // values.
   std::vector<size_t> open_;
   PutRequest putReq_;
+  Asker writer_;
   std::vector<iovec> iovs_;
   PutResponse putResp_;
 

@@ -24,8 +24,8 @@
 namespace kivo::fs {
 
 struct ProducerOptions {
-  std::shared_ptr<const StreamUser> user = nullptr;  // null: the process's
-  bool isChangelog = false;                          // it writes the changes of tables
+  SavedIdentity user = {};   // null: the process's
+  bool isChangelog = false;  // it writes the changes of tables
   TopicListener listener = nullptr;
 };
 

@@ -333,10 +333,8 @@ TEST_F(ProducerTest, ClosesWhileTheRowsOfItsTopicsAreNotAnswered) {
 
 TEST_F(ProducerTest, EachProducerActsForItsOwnUser) {
   const auto open = [&](uint32_t uid) {
-    CredentialsMsg creds;
-    creds.set_uid(uid);
-    creds.add_gids(uid);
-    return Producer(SkarelProducer::GetProducer(&config, {.user = StreamUser::Of(creds)}));
+    const currentUserInfo user{.userID = uid, .groups = {uid}};
+    return Producer(SkarelProducer::GetProducer(&config, {.user = user}));
   };
   config.SetIsIdempotentProducer(true);
   const ScopedIdentity asSomebodyElse(currentUserInfo{.userID = 999, .groups = {999}});

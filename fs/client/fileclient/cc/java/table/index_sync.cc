@@ -86,7 +86,7 @@ class KivoJniIndexSyncStateTracker final : public ApiCommonIndexSyncStateTracker
     for (const Piece& piece : pieces) {
       made.push_back(std::make_shared<TabletSyncStateTracker>(
           *table_, this, piece.range, piece.tablet, maxPutTs_,
-          replaced ? &replaced->creds() : nullptr));
+          replaced ? &replaced->asker() : nullptr));
     }
     {
       std::lock_guard lock(mtx_);
