@@ -33,8 +33,10 @@ class SideBySide {
     std::function<int()> work;  // gives 0, or a positive error
   };
 
-  // Requests of these programs come only from the work of who is at it.
-  explicit SideBySide(std::set<int> programs) : programs_(std::move(programs)) {
+  // Requests of these programs come only from the work of who is at it. `refusal` is what others
+  // get while the process may not act for them.
+  explicit SideBySide(std::set<int> programs, int refusal = EACCES)
+      : programs_(std::move(programs)), refusal_(refusal) {
     cluster.habits.judgeData = 1;
     GiveTicket();
   }
@@ -55,8 +57,8 @@ class SideBySide {
     Check("with a new ticket");
 
     GiveTicket({.uid = kProcess, .mayActForOthers = false});
-    EXPECT_TRUE(Eventually([&] { return people_.back().work() == EACCES; }));
-    Check("without the right to act for others", EACCES);
+    EXPECT_TRUE(Eventually([&] { return people_.back().work() == refusal_; }));
+    Check("without the right to act for others", refusal_);
     GiveTicket();
     EXPECT_TRUE(Eventually([&] { return people_.back().work() == 0; }));
     Check("with the right again");
@@ -112,6 +114,7 @@ class SideBySide {
   }
 
   const std::set<int> programs_;
+  const int refusal_;
   std::vector<Person> people_;
 };
 

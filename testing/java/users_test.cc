@@ -32,5 +32,22 @@ TEST_P(JavaUsers, AreServedInTheirNamesThroughBadDays) {
 
 INSTANTIATE_TEST_SUITE_P(WithOpen, JavaUsers, testing::Values("files", "tables", "streams"));
 
+TEST(JavaWriters, OnlyWhoMayNoLongerWriteIsRefused) {
+  if (!JavaVm::kCanRun) GTEST_SKIP() << "No Java VM runs under this sanitizer";
+  StandInCluster cluster{{.serverKey = RandomBytes(32)}};
+  KivoHome home{{&cluster}};
+  home.GiveTickets({.uid = SideBySide::kProcess, .mayActForOthers = true});
+  JavaVm vm({});
+  const auto write = [&](const char* name) { return vm.Run("Users.write", name).result; };
+  EXPECT_EQ(write("daemon"), "0");
+  EXPECT_EQ(write("bin"), "0");
+  if (const std::lock_guard lock(cluster.mutex); true) {
+    cluster.Walk("/shared")->attr->set_mode(0600);
+  }
+  cluster.habits.judgeData = 1;
+  EXPECT_EQ(write("bin"), "13");
+  EXPECT_EQ(write("daemon"), "0");
+}
+
 }  // namespace
 }  // namespace kivo::fs::standin

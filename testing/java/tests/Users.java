@@ -12,11 +12,15 @@ class Users extends Rows {
     return Math.abs(users.computeIfAbsent(name, n -> begin(kind, n)).getAsInt());
   }
 
-  static IntSupplier begin(String kind, String name) {
-    KivoUserInfo user = name.isEmpty() ? null : with(new KivoUserInfo(), u -> {
-      u.isImpersonated = true;
-      u.userName = name;
+  static KivoUserInfo named(String name) {
+    return with(new KivoUserInfo(), user -> {
+      user.isImpersonated = true;
+      user.userName = name;
     });
+  }
+
+  static IntSupplier begin(String kind, String name) {
+    KivoUserInfo user = name.isEmpty() ? null : named(name);
     if (kind.equals("streams")) return streams(users.size(), user);
     if (user != null) equal(0, kivo.GetUserInfo(client, user));
     return kind.equals("tables") ? tables(name, user) : files("/of-" + name, user);
@@ -38,6 +42,19 @@ class Users extends Rows {
 
   static int directory(String path, KivoUserInfo user) {
     return kivo.mkdirs(client, path, 0, 0700, true, 0, null, true, false, user);
+  }
+
+  static long shared;
+
+  /** To a file that all have open. The first to write makes it. */
+  static int write(String name) {
+    KivoUserInfo user = named(name);
+    equal(0, kivo.GetUserInfo(client, user));
+    if (shared == 0) shared = create("/shared", false, false, null, user);
+    Page[] pages = pages(0, 1);
+    int error = KivoClient.writeRPC(client, shared, pages, 0, true, user);
+    release(pages);
+    return Math.abs(error);
   }
 
   static IntSupplier tables(String name, KivoUserInfo user) {

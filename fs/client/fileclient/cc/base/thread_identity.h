@@ -1,7 +1,7 @@
 // For whom a thread acts. A process that serves many users puts the user's identity on the thread;
 // what the thread then asks of a cluster is asked in that user's name:
 //
-//   ScopedIdentity asWriter(*client, request.creds());
+//   const ScopedIdentity asWriter(uid);
 //
 // A thread without an identity acts for the process's own user.
 #pragma once
@@ -19,8 +19,6 @@
 
 namespace kivo::fs {
 
-class CredentialsMsg;
-class KivClient;
 struct KnownUser;  // names/uidcache.h
 
 inline constexpr uint32_t kNoGroup = 0xffffffff;
@@ -57,8 +55,6 @@ void SetThreadLocalUserInfo(uint32_t userID, std::span<const uint32_t> groups = 
                             uint32_t egid = kNoGroup, std::string_view impersonationMsg = {},
                             uint32_t clientIp = 0);
 
-// The same for the sender of a request; nothing when the client may only act for its own user.
-void SetThreadLocalUserInfo(const KivClient& client, const CredentialsMsg& creds);
 // Makes the process's own user the calling thread's.
 void SetThreadLocalDefaultUserInfo();
 
@@ -76,8 +72,6 @@ class ScopedIdentity {
   explicit ScopedIdentity(uint32_t uid, uint32_t egid = kNoGroup);
   // None is the process's own user. Nothing changes for a thread that has just this record.
   explicit ScopedIdentity(const SavedIdentity& user);
-  // The sender of a request. Nothing changes when the client may only act for its own user.
-  ScopedIdentity(const KivClient& client, const CredentialsMsg& creds);
   ScopedIdentity(const ScopedIdentity&) = delete;
   ScopedIdentity& operator=(const ScopedIdentity&) = delete;
   ~ScopedIdentity() {

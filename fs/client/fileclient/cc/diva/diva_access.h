@@ -32,7 +32,6 @@ struct currentUserInfo;
 namespace diva {
 class ClusterInfoResponse;
 class ContainerRootLookupResponse;
-class ResolveUserResponse;
 class VolumeContainersMapResponse;
 class VolumeLookupResponse;
 class VolumePropertiesLookupResponse;
@@ -125,8 +124,8 @@ class DivaAccess {
   [[nodiscard]] int DeleteSnapshot(uint32_t snapshotId, const CredentialsMsg& userCreds);
 
   // A user as the cluster knows him, by name or else by uid: his ids, his name and, when this
-  // process may act for him, the leave to do so. One who can do without an answer gets the first
-  // failure, within seconds.
+  // process may act for him, the leave to do so. One who can do without an answer waits
+  // a few seconds for each DIVA at most.
   [[nodiscard]] int GetUserInfoFromDIVA(const char* username, uint32_t uid, currentUserInfo* user,
                                         bool canDoWithout = false);
   [[nodiscard]] int GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
@@ -162,8 +161,6 @@ class DivaAccess {
   IPType getIPType() const;
   int AddCredentials(Op& op, CredentialsMsg* creds) const;
   Task<int> LookUpVolume(Op& op, uint32_t cid, diva::VolumeLookupResponse* response);
-  int AskOnce(const DivaPolicy& policy, const google::protobuf::MessageLite& request,
-              diva::ResolveUserResponse* response);
   bool CurrentDiva(bool needsMaster, RpcBinding** diva);
   Task<int> SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure, const Exchange& exchange,
                           bool needsMaster, RpcBinding** diva, int* status);

@@ -205,27 +205,13 @@ int DivaAccess::DeleteSnapshot(uint32_t snapshotId, const CredentialsMsg& userCr
 
 // ---- Users
 
-// For one who can do without an answer: a DIVA that does not give it soon is not waited for, and
-// the next request goes to another.
-int DivaAccess::AskOnce(const DivaPolicy& policy, const google::protobuf::MessageLite& request,
-                        diva::ResolveUserResponse* response) {
-  constexpr uint32_t kSeconds = 3;
-  RpcBinding* const diva = GetDivaBinding(policy.needsMaster);
-  if (!diva || client_.closing) return EPIPE;
-  const int err = RpcThr::SendRequest(diva, policy.program, policy.procedure, &request, response,
-                                      {.timeoutSeconds = kSeconds});
-  if (err == 0) return PositiveCode(response->status());
-  std::lock_guard lock(divaMtx_);
-  table_.MoveOn(diva, policy.needsMaster, /*invalidate=*/true, NowMillis());
-  return err;
-}
-
 int DivaAccess::GetUserInfoFromDIVA(const char* username, uint32_t uid, currentUserInfo* user,
                                     bool canDoWithout) {
-  constexpr DivaPolicy kPolicy{.procedure = diva::ResolveUserProc,
-                               .name = "ResolveUser",
-                               .retryLater = true,
-                               .maxNotReadySecs = 9};
+  const DivaPolicy policy{.procedure = diva::ResolveUserProc,
+                          .name = "ResolveUser",
+                          .retryLater = true,
+                          .maxNotReadySecs = 9,
+                          .givesUpSoon = canDoWithout};
   diva::ResolveUserRequest request;
   if (username) {
     request.set_username(username);
@@ -233,9 +219,7 @@ int DivaAccess::GetUserInfoFromDIVA(const char* username, uint32_t uid, currentU
     request.set_uid(uid);
   }
   diva::ResolveUserResponse response;
-  const int err =
-      canDoWithout ? AskOnce(kPolicy, request, &response) : Call(kPolicy, request, &response);
-  if (err != 0) return Unresolved(err);
+  if (int err = Call(policy, request, &response)) return Unresolved(err);
 
   const CredentialsMsg& creds = response.creds();
   if (!creds.has_uid() || creds.gids().empty()) return ENOENT;

@@ -199,8 +199,9 @@ class Inode : public TableInode {
   int wbufErr() const { return wbufErr_; }
   // The same with what only that user hears of: a server has refused to let him write.
   int wbufErr(uint32_t writer) const;
-  // Such a refusal, whoever it was for: for those who flush in nobody's name.
-  int AnyRefusal() const;
+  // Such a refusal, which then is told: that writer's, or for who flushes in nobody's name the
+  // first.
+  int TakeRefusal(std::optional<uint32_t> writer = {});
 
   // Who need not be asked about again before a write. A right that is lost later, the server
   // notices.

@@ -168,18 +168,19 @@ Task<int> Inode::FlushBuffers(Op& op, uint64_t flushToPos, bool wait) {
   if (!wait) co_return hadBuffers ? 0 : wbufErr();
   (void)co_await client().idleFlusherList_->RunInodeDeferredOp(op, *this,
                                                                InodeDeferredOpType::SETMTIME);
-  const int err = wbufErr(op.uid());
-  if (err != 0 && hasRefusals_) {
-    Lock lock(flushMutex_);
-    refusals_.erase(op.uid());
-    hasRefusals_ = !refusals_.empty();
-  }
-  co_return err;
+  const int refused = TakeRefusal(op.uid());
+  co_return wbufErr_ != 0 ? wbufErr() : refused;
 }
 
-int Inode::AnyRefusal() const {
+int Inode::TakeRefusal(std::optional<uint32_t> writer) {
+  if (!hasRefusals_) return 0;
   Lock lock(flushMutex_);
-  return refusals_.empty() ? 0 : refusals_.begin()->second;
+  const auto refusal = writer ? refusals_.find(*writer) : refusals_.begin();
+  if (refusal == refusals_.end()) return 0;
+  const int err = refusal->second;
+  refusals_.erase(refusal);
+  hasRefusals_ = !refusals_.empty();
+  return err;
 }
 
 bool Inode::MayWrite(uint32_t user) const {

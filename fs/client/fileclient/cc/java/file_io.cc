@@ -203,7 +203,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_flushJniBuffers, jclass, jlong
   return call.Run([&] {
     // Java does not tell who flushes.
     const int err = file.inode->FlushBuffers(flushToPos);
-    return err != 0 ? err : file.inode->AnyRefusal();
+    return err != 0 ? err : file.inode->TakeRefusal();
   });
 }
 
@@ -229,7 +229,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_closeFile, jclass, jlong clntP
     int refused = 0;
     if (doflush) {
       const int err = file.inode->FlushBuffers();
-      refused = err != 0 ? err : file.inode->AnyRefusal();
+      refused = err != 0 ? err : file.inode->TakeRefusal();
     }
     const int err = file.client->Close(std::move(file.inode), doflush);
     return err != 0 ? err : refused;

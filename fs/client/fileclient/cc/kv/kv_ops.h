@@ -6,8 +6,10 @@
 
 namespace kivo::fs::ops {
 
+// `creds` are the request's, if the operation's go there; else it goes out as it stands.
 Task<int> SendKVStoreMultiOpRequest(Op& op, const Fid& fid, const KvStoreMultiopRequest& request,
-                                    KvStoreMultiopResponse* response, bool soft);
+                                    KvStoreMultiopResponse* response, bool soft,
+                                    CredentialsMsg* creds = nullptr);
 Task<int> LookupKV(Op& op, Fid fid, KvStoreKey key, KvstoreLookupResponse* response, bool soft);
 
 // The next batch of a scan: appends its entries to the list. ENOSPC when more follow, from the key

@@ -27,9 +27,7 @@ Task<int> ScanBatch(Op& op, KvstoreScanRequest* request, KvstoreScanResponse* re
   FsCall call = CallOf(KvstoreScanProc, "KvstoreScanProc", request->fid(), options.soft);
   call.foundNoServer = options.foundNoServer;
   call.readsFromMaster = options.fromMaster;
-  return RunFsExchange(
-      op, call,
-      {request, response, statusOf, request->has_creds() ? nullptr : request->mutable_creds()}, {});
+  return RunFsExchange(op, call, {request, response, statusOf, request->mutable_creds()}, {});
 }
 
 // Whether a scan that goes on at `cookie` gets further. How a server orders texts is its own
@@ -56,9 +54,10 @@ int Logged(const char* operation, const Fid& fid, int err) {
 
 Task<int> ops::SendKVStoreMultiOpRequest(Op& op, const Fid& fid,
                                          const KvStoreMultiopRequest& request,
-                                         KvStoreMultiopResponse* response, bool soft) {
+                                         KvStoreMultiopResponse* response, bool soft,
+                                         CredentialsMsg* creds) {
   return RunFsExchange(op, CallOf(KvMultiopProc, "KvMultiopProc", fid, soft),
-                       {&request, response, &StatusOf<KvStoreMultiopResponse>},
+                       {&request, response, &StatusOf<KvStoreMultiopResponse>, creds},
                        [fid] { return "KvMultiopProc for FID :" + fid.Text(); });
 }
 

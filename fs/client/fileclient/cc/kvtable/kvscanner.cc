@@ -21,14 +21,14 @@ struct KVScanner<Key>::State {
     free(text);
     const KvStoreKey first = table->BuildMinKVKey(), last = table->BuildMaxKVKey();
     request = ops::ScanRequest(store, &first, &last, false);
-    *request.mutable_creds() = creds;
+    asker = Asker::Of(creds);
   }
 
   // With the slot taken.
   void Send(KVWorkArea& area) {
     list->Clear();
     Op& op = area.op();
-    op.Enter(*client, &request.creds());
+    op.Enter(*client, asker);
     op.Start(MyQueueOr(QueueOf(request.fid())),
              ops::ScanNextBatch(op, &request, list, {.soft = true, .status = &status}), &ScanDone,
              this);
@@ -61,6 +61,7 @@ struct KVScanner<Key>::State {
   } listener;
   KVTable<Key>* table = nullptr;
   KivClient* client = nullptr;
+  Asker asker;
   KVWorkArea* wa = nullptr;  // the caller's, for Next
   std::string name;          // for log lines
 

@@ -36,7 +36,7 @@ struct Store {
   int FindOrCreate();
 
   KivClient* client = nullptr;
-  CredentialsMsg creds;
+  Asker opener;
   std::string directory, name, path;
   Fid parent, fid;
   FSKeyType keyType = InvalidKey;
@@ -73,7 +73,6 @@ Task<int> Mutate(Op& op, const Store& store, uint32_t key, std::optional<std::st
                  Form form) {
   KvStoreMultiopRequest request;
   KvStoreMultiopResponse response;
-  *request.mutable_creds() = store.creds;
   KvMutationMsg* mutation = request.add_kvmutationmsg();
   const auto address = [&](auto* change) {
     store.fid.Put(change->mutable_fid());
@@ -86,8 +85,9 @@ Task<int> Mutate(Op& op, const Store& store, uint32_t key, std::optional<std::st
   } else {
     address(mutation->mutable_kvdeletemsg());
   }
-  int err =
-      co_await ops::SendKVStoreMultiOpRequest(op, store.fid, request, &response, form == kSoft);
+  const Op::ActingAs asOpener(op, store.opener);
+  int err = co_await ops::SendKVStoreMultiOpRequest(op, store.fid, request, &response,
+                                                    form == kSoft, request.mutable_creds());
   if (err == 0) err = response.kvstoreoperrorinfo().status();
   if (err != 0 && form == kDirect) {
     KTRACE(KVTable, Err, "%s, KV %s %d", store.Text().c_str(),
@@ -139,7 +139,7 @@ int Directly(const Store& store, Make make) {
 template <class Make>
 int Softly(const Store& store, Make make) {
   if (store.MustBeOpen(EINVAL) != 0 || !store.hasQueue) return EINVAL;
-  Op op(*store.client, &store.creds);
+  Op op(*store.client, store.opener);
   return op.Wait(make(op, kSoft));
 }
 
@@ -148,7 +148,7 @@ void Start(const Store& store, KVWorkArea* wa, CallbackFunc cb, void* cbarg, Mak
   if (!cb) return;
   if (store.MustBeOpen(EINVAL) != 0 || !store.hasQueue || !wa) return cb(cbarg, EINVAL);
   Op& op = wa->op();
-  op.Enter(*store.client, &store.creds);
+  op.Enter(*store.client, store.opener);
   op.Start(MyQueueOr(QueueOf(store.fid)), make(op, kSoft), cb, cbarg);
 }
 
@@ -205,7 +205,7 @@ int KVTable<Key>::Init(KivClient* kivClient, const char* kvDir, const char* kvNa
     return EINVAL;
   }
   store.client = kivClient;
-  store.creds = *creds;
+  store.opener = Asker::Of(*creds);
   store.directory = kvDir;
   store.name = kvName;
   store.path = store.directory + '/' + store.name;

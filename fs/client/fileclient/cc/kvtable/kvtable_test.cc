@@ -10,6 +10,7 @@
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/seal.h"
 
 namespace kivo::fs {
 namespace {
@@ -171,6 +172,30 @@ TEST_F(KvTable, AScannerTakesOneBatchAtATimeAndGoesOnAfterAFailure) {
     EXPECT_EQ(next(), code);
     EXPECT_EQ(list.entries_size(), entries);
   }
+}
+
+TEST(KvTables, StayOpenForLongerThanALeaveLasts) {
+  standin::StandInCluster cluster{{.serverKey = standin::RandomBytes(32)}};
+  standin::KivoHome home{{&cluster}};
+  home.GiveTickets({.uid = 4711, .mayActForOthers = true});
+  const std::shared_ptr<KivClient> client = OpenTestClient();
+  CredentialsMsg creds;
+  ASSERT_EQ(client->AddCredentials(&creds, "daemon"), 0);
+  const std::shared_ptr<RpcEventQueue> queue = NewRpcEventQueue(client.get());
+  KVTable<unsigned> table;
+  if (const ScopedIdentity asDaemon(1); true) {
+    cluster.Inject(kFileServers, PathWalkPlusProc,
+                   {.after = [&](standin::Call&) { cluster.callers().EndLeaves(); }},
+                   cluster.kAlways);
+    ASSERT_EQ(table.Init(client.get(), "/", "kv", UintKey, &creds, queue.get()), 0);
+    cluster.Heal();
+  }
+  cluster.callers().EndLeaves();
+  EXPECT_EQ(table.Insert(1, "late", 4), 0);
+  cluster.callers().EndLeaves();
+  char value[4];
+  size_t length = sizeof value;
+  EXPECT_EQ(table.SyncLookup(1, value, &length), 0);
 }
 
 }  // namespace

@@ -81,8 +81,8 @@ class TierTest : public testing::Test {
         YormComms::FileRead(*client, inode, at, vecs, &eof, {}, creds, end...);
       });
     } else {
-      std::optional<ScopedIdentity> user;
-      if (creds) user.emplace(*client, *creds);
+      const Op op(*client, creds);
+      const Op::OnThread asUser(op);
       got = client->ReadRPC(inode, at, vecs, &eof);
     }
     if (got < 0) return "error " + std::to_string(got);

@@ -4,6 +4,7 @@
 
 #include <unistd.h>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/skarel/cc/group/group_member.h"
 #include "fs/client/skarel/cc/listener/commit.h"
 #include "fs/client/skarel/cc/listener/subscriptions.h"
@@ -91,13 +92,19 @@ void GroupMember::ProcessSubscriptionRequest(SubscrWorkQueue& queue, const Subsc
 
 // Whatever the answer: a server that has not heard it misses the heartbeats, or gets a discovery.
 void GroupMember::ProcessUnsubscription(SubscrWorkQueue& queue, const SubscrWorkItem& item) {
-  listener_.committer().WaitForAccepted();
+  listener_.committer().WaitForAccepted(queue.server.streamName);
   Lock lock(mutex_);
   if (!queue.hasAsked) return;
-  lock.unlock();
-  SubscriptionResponse reply;
-  const int err = Ask(queue, item, &reply);
-  lock.lock();
+  int err = 0;
+  for (const int pauseMs : {0, 100, 400}) {
+    lock.unlock();
+    SleepFor(std::chrono::milliseconds(pauseMs));
+    SubscriptionResponse reply;
+    err = Ask(queue, item, &reply);
+    lock.lock();
+    // Without a discovery the group would wait until he is expelled.
+    if (err == 0 || MeansNoTopic(err) || !queue.wanted.empty()) break;
+  }
   ++queue.server.epoch;
   for (const TopicRef& topic : item.topics) queue.announced.erase(topic->topicName);
   if (err != 0) AddDiscovery(queue);
@@ -139,7 +146,7 @@ void GroupMember::Acknowledge(Lock& lock, SubscrWorkQueue& queue) {
   // A server may repeat an assignment every second. Then there is nothing to wait for.
   const bool hasRevoked = std::exchange(queue.hasRevoked, false);
   lock.unlock();
-  if (hasRevoked) listener_.committer().WaitForAccepted();
+  if (hasRevoked) listener_.committer().WaitForAccepted(queue.server.streamName);
   const int err = listener_.SkarelSubscriptionAck(queue.server.streamName, &ack);
   lock.lock();
   if (err != 0) return;  // the next heartbeat has it sent again

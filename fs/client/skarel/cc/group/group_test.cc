@@ -46,6 +46,7 @@ TEST_F(Group, SharesATopicAndIsListed) {
   ASSERT_EQ(a->Unsubscribe(), 0);  // and nobody polls for it
   EXPECT_EQ(NumAssigned(*a), 0u);
   PollUntilHeHas(*b, 2);
+  cluster.Inject(kStreamServers, ListenerSubscriptionProc, Fault::Status(EIO), 2);
   b->Close(kLongMs);  // and nobody polls for it
   EXPECT_EQ(NumOwners(), 0u);
   EXPECT_EQ(events.back(), "-t0t1");
@@ -63,6 +64,25 @@ TEST_F(Group, ATopicThatIsMadeAgainIsReadFromItsStart) {
   streams.SetTopic(stream, "t", 2);
   Append(0, 2);
   EXPECT_EQ(Read(*consumer, 2).offsets(0), Range(0, 2));
+}
+
+// It has read that there is no such topic, which the group's server knows better by now.
+TEST_F(Group, ALateLookUpTakesNoPartitionAway) {
+  const Consumer consumer = Subscribed({"/s:u"});
+  Polled().Poll(*consumer, 0);
+  std::atomic<bool> hasRead = false;
+  const auto answerLate = [&](standin::Call& call) {
+    call.delivery.delay = std::chrono::milliseconds(500);
+    hasRead = true;
+  };
+  cluster.Inject(kTableServers, GetProc, {0, answerLate});
+  std::jthread scan([&] { consumer->ScanUnknownTopics(); });
+  ASSERT_TRUE(Eventually([&] { return hasRead.load(); }));
+  streams.SetTopic(stream, "u", 1);
+  consumer->RefreshTopicSubscriptions();
+  PollUntilHeHas(*consumer, 1);
+  scan.join();
+  EXPECT_EQ(NumAssigned(*consumer), 1u);
 }
 
 TEST_F(Group, WhatIsSentOnceAPartitionIsListedIsNotBeforeItsLatest) {
@@ -99,6 +119,20 @@ TEST_F(Group, WaitsForNoServerThatIsSilent) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
   cluster.Heal();
   for (int i = 0; i < 2; ++i) cluster.server(i).CloseConnections();
+}
+
+TEST_F(Group, HandsAPartitionOverWhileACommitForAnotherStreamHasNoAnswer) {
+  streams.SetTopic(streams.AddStream("/r"), "away", 1);
+  Append(0, 3);
+  const Consumer a = Subscribed({"/r:away", "/s:t"});
+  PollUntilHeHas(*a, 3);
+  SilenceCommitsFor("away");
+  const SkarelTopicFeed away("/r", "away", 0), *const silent[] = {&away};
+  ASSERT_EQ(a->CommitFeeds(silent, Offsets{1}, {}, false), 0);
+  EXPECT_EQ(a->CommitFeeds(first, Offsets{1}, {}, true), 0);
+  const Consumer b = Subscribed();
+  PollUntil(*b, [&](Polled& polled) { return polled.Poll(*a), NumAssigned(*b) == 1; });
+  EndSilence();
 }
 
 TEST_F(Group, AWakeupLosesNoSubscription) {

@@ -7,10 +7,15 @@
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/client/skarel/cc/listener/cursors.h"
 #include "fs/common/futex.h"
-#include "fs/common/thread.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
+namespace {
+
+// An automatic commit waits so long for the servers, and the final one at least so long.
+constexpr std::chrono::seconds kLongestPass(5);
+
+}  // namespace
 
 // ---- Choosing rows, under the lock
 
@@ -22,13 +27,13 @@ void Committer::AddRow(Commit* commit, FeedBuffer* feed, CommitEntry entry) {
   commit->entries.push_back(std::move(entry));
 }
 
-Committer::CommitRef Committer::ChooseAll() const {
+Committer::CommitRef Committer::ChooseAll(bool withThoseOnTheirWay) const {
   const bool toServer = listener_.IsPartOfListenerGrp();
   auto commit = std::make_shared<Commit>();
   listener_.partitions().ForEach([&](FeedBuffer& feed) {
     const std::optional<int64_t> position = feed.position();
     if (!position || *position < 0 || (toServer ? feed.isSnapshot : !feed.lastRead)) return;
-    if (position == feed.committed && feed.commitsOnTheirWay == 0) return;
+    if (feed.commitsOnTheirWay > 0 ? !withThoseOnTheirWay : position == feed.committed) return;
     AddRow(commit.get(), &feed, {feed.name, *position});
   });
   return commit;
@@ -54,16 +59,23 @@ int Committer::CommitFeeds(FeedList feeds, std::span<const int64_t> offsets,
 
 int Committer::CommitAll(bool sync, Callback callback) {
   Lock lock = MainLock();
-  return Run(lock, ChooseAll(), sync, std::move(callback));
+  return Run(lock, ChooseAll(/*withThoseOnTheirWay=*/true), sync, std::move(callback));
 }
 
+// A pass leaves a silent server behind, so that the next ones commit for the other streams.
 void Committer::AutoCommit() {
   Lock lock = MainLock();
   if (listener_.closing()) return;
   autoCommitting_ = std::this_thread::get_id();
+  const Callback callback = autoCommitCb_;
+  const CommitRef commit = ChooseAll(/*withThoseOnTheirWay=*/false);
   // A failure is told to the callback and the log, and the next pass commits the same again.
-  (void)Run(lock, ChooseAll(), /*sync=*/true, autoCommitCb_);
-  lock.lock();
+  if (IsStoredBy(lock, commit, std::chrono::steady_clock::now() + kLongestPass, callback)) {
+    commit->callback = callback;
+    lock.unlock();
+    Complete(*commit);
+    lock.lock();
+  }
   autoCommitting_ = {};
   commitCV_.notify_all();
 }
@@ -80,41 +92,70 @@ int Committer::Run(Lock& lock, const CommitRef& commit, bool sync, Callback call
     }
     return EINVAL;
   }
+  const bool isAsync = !sync && listener_.IsPartOfListenerGrp();
   commit->callback = std::move(callback);
-  commit->isAsync = !sync && listener_.IsPartOfListenerGrp();
-  Accept(commit);
-  if (commit->isAsync) {
-    ++callbacksDue_;
-    ScheduleStoring();
+  commit->isAsync = isAsync && commit->callback;
+  callbacksDue_ += commit->isAsync;
+  const std::vector<Queue*> queues = Accept(commit);
+  // Who waits stores for one stream himself.
+  for (size_t i = isAsync ? 0 : 1; i < queues.size(); ++i) ScheduleStoring(*queues[i]);
+  if (isAsync) {
+    if (commit->isAsync && queues.empty()) CallBackLater(commit);
     lock.unlock();
     return 0;
   }
-  HelpUntilDone(lock, *commit);
+  if (!queues.empty()) HelpUntilStored(lock, *queues.front(), queues.front()->numAccepted);
+  while (commit->rowsLeft > 0) {
+    MayWaitHere();
+    commitCV_.wait(lock);
+  }
   lock.unlock();
   Complete(*commit);
   return commit->err;
 }
 
-void Committer::Accept(const CommitRef& commit) {
-  if (listener_.IsPartOfListenerGrp()) {
-    for (const Row& row : commit->rows) ++row.feed->commitsOnTheirWay;
-    return accepted_.push_back(commit);
-  }
-  for (const Row& row : commit->rows) Apply(*commit, row);
-  commit->isDone = true;
+Committer::Queue& Committer::QueueOf(StringRef stream) {
+  const auto found = queues_.find(stream);
+  return found == queues_.end() ? queues_[std::string(stream)] : found->second;
 }
 
-void Committer::Apply(const Commit& commit, const Row& row) {
-  const CommitEntry& entry = commit.entries[row.entry];
+// Returns the queues that have to store it, without a group none.
+std::vector<Committer::Queue*> Committer::Accept(const CommitRef& commit) {
+  std::vector<Queue*> queues;
+  for (Row& row : std::exchange(commit->rows, {})) {
+    row.commit = commit;
+    if (!listener_.IsPartOfListenerGrp()) {
+      Apply(row);
+      continue;
+    }
+    ++row.feed->commitsOnTheirWay;
+    ++commit->rowsLeft;
+    Queue& queue = QueueOf(row.feed->name->streamName());
+    if (std::ranges::count(queues, &queue) == 0) queues.push_back(&queue);
+    ++queue.numAccepted;
+    queue.accepted.push_back(std::move(row));
+  }
+  return queues;
+}
+
+void Committer::Apply(const Row& row) {
+  const CommitEntry& entry = row.commit->entries[row.entry];
   row.feed->committed = entry.offset;
   row.feed->commitMetadata = entry.metadata.value_or("");
 }
 
-// Who waits stores those before him, for all threads of the write queue may be waiting too.
-void Committer::HelpUntilDone(Lock& lock, const Commit& commit) {
-  while (!commit.isDone) {
-    if (storing_.empty()) {
-      StoreAccepted(lock);
+void Committer::ScheduleStoring(Queue& queue) {
+  if (!queue.storing.empty() || queue.accepted.empty()) return;
+  listener_.partitions().RunJob({&queue, 0}, [this, its = &queue] {
+    Lock lock = MainLock();
+    if (its->storing.empty() && !its->accepted.empty()) StoreAccepted(lock, *its);
+  });
+}
+
+void Committer::HelpUntilStored(Lock& lock, Queue& queue, uint64_t number) {
+  while (queue.numStored() < number) {
+    if (queue.storing.empty()) {
+      StoreAccepted(lock, queue);
     } else {
       MayWaitHere();
       commitCV_.wait(lock);
@@ -122,78 +163,60 @@ void Committer::HelpUntilDone(Lock& lock, const Commit& commit) {
   }
 }
 
-void Committer::WaitForAccepted() {
+void Committer::WaitForAccepted(StringRef stream) {
   Lock lock = MainLock();
-  const auto& last = accepted_.empty() ? storing_ : accepted_;
-  if (last.empty()) return;
-  const CommitRef commit = last.back();
-  HelpUntilDone(lock, *commit);
+  Queue& queue = QueueOf(stream);
+  HelpUntilStored(lock, queue, queue.numAccepted);
 }
 
-void Committer::WaitForThoseOfReturned() {
+void Committer::WaitForThoseOfReturned(StringRef stream) {
   const auto isOfReturned = [&](const Row& row) {
     const FeedBuffer* now = listener_.partitions().Find(*row.feed->name);
     return now && now != row.feed.get() && !now->start;
   };
   Lock lock = MainLock();
-  for (const auto* commits : {&accepted_, &storing_}) {
-    const auto last = std::ranges::find_if(
-        commits->rbegin(), commits->rend(),
-        [&](const auto& one) { return std::ranges::any_of(one->rows, isOfReturned); });
-    if (last == commits->rend()) continue;
-    const CommitRef commit = *last;
-    return HelpUntilDone(lock, *commit);
+  Queue& queue = QueueOf(stream);
+  if (std::ranges::any_of(queue.accepted, isOfReturned)) {
+    HelpUntilStored(lock, queue, queue.numAccepted);
+  } else if (std::ranges::any_of(queue.storing, isOfReturned)) {
+    HelpUntilStored(lock, queue, queue.numAccepted - queue.accepted.size());
   }
 }
 
-void Committer::ScheduleStoring() {
-  if (!storing_.empty() || accepted_.empty()) return;
-  g_WriteQueue.ScheduleAsyncRequest([this, held = listener_.shared_from_this()] {
-    Lock lock = MainLock();
-    if (storing_.empty() && !accepted_.empty()) StoreAccepted(lock);
-  });
-}
-
-// Ends with the lock. Nobody else touches `storing_` meanwhile.
-void Committer::StoreAccepted(Lock& lock) {
-  storing_.swap(accepted_);
+// Ends with the lock. Nobody else touches `storing` meanwhile.
+void Committer::StoreAccepted(Lock& lock, Queue& queue) {
+  queue.storing.swap(queue.accepted);
   lock.unlock();
   std::unordered_map<const FeedBuffer*, int> results;
-  std::vector<std::pair<const Commit*, const Row*>> last;
-  for (const CommitRef& commit : std::views::reverse(storing_)) {
-    for (const Row& row : std::views::reverse(commit->rows)) {
-      if (results.try_emplace(row.feed.get()).second) last.emplace_back(commit.get(), &row);
-    }
+  std::vector<const Row*> last;
+  for (const Row& row : std::views::reverse(queue.storing)) {
+    if (results.try_emplace(row.feed.get()).second) last.push_back(&row);
   }
-  for (const auto& [commit, row] : std::views::reverse(last)) {
-    const int err = results[row->feed.get()] = StoreRow(*commit, *row);
+  for (const Row* row : std::views::reverse(last)) {
+    const int err = results[row->feed.get()] = StoreRow(*row);
     lock.lock();
-    if (err == 0) Apply(*commit, *row);
+    if (err == 0) Apply(*row);
     lock.unlock();
-  }
-  for (const CommitRef& commit : storing_) {
-    for (const Row& row : commit->rows) {
-      if (commit->err == 0) commit->err = results[row.feed.get()];
-    }
   }
 
   lock.lock();
-  for (const CommitRef& commit : storing_) {
-    for (const Row& row : commit->rows) --row.feed->commitsOnTheirWay;
-    commit->isDone = true;
-    if (commit->isAsync && !commit->callback) --callbacksDue_;
-    if (!commit->isAsync || !commit->callback) continue;
-    g_WriteQueue.ScheduleAsyncRequest(
-        [this, held = listener_.shared_from_this(), commit] { Complete(*commit); });
+  std::vector<Row> stored = std::exchange(queue.storing, {});
+  for (const Row& row : stored) {
+    --row.feed->commitsOnTheirWay;
+    Commit& commit = *row.commit;
+    if (commit.err == 0) commit.err = results[row.feed.get()];
+    if (--commit.rowsLeft == 0 && commit.isAsync) CallBackLater(row.commit);
   }
-  storing_.clear();
   commitCV_.notify_all();
-  ScheduleStoring();
+  ScheduleStoring(queue);
+  lock.unlock();
+  stored.clear();  // may be the last to hold a partition
+  lock.lock();
 }
 
-int Committer::StoreRow(const Commit& commit, const Row& row) const {
+int Committer::StoreRow(const Row& row) const {
   const FeedBuffer& feed = *row.feed;
-  const CommitEntry& entry = commit.entries[row.entry];
+  const CommitEntry& entry = row.commit->entries[row.entry];
   const CursorRow cursor{.key = CursorKey(*feed.name, feed.topicUniq, listener_.config().groupId()),
                          .offset = entry.offset,
                          .timestamp = row.timestamp,
@@ -218,6 +241,11 @@ int Committer::StoreRow(const Commit& commit, const Row& row) const {
   return err;
 }
 
+void Committer::CallBackLater(const CommitRef& commit) {
+  g_WriteQueue.ScheduleAsyncRequest(
+      [this, held = listener_.shared_from_this(), commit] { Complete(*commit); });
+}
+
 void Committer::Complete(Commit& commit) {
   if (const Callback callback = std::move(commit.callback);
       callback && (!listener_.closed() || callback->comesAfterClose())) {
@@ -229,53 +257,51 @@ void Committer::Complete(Commit& commit) {
   commitCV_.notify_all();
 }
 
-void Committer::StoreElsewhere() {
-  (void)StartThread("ListenerClose",
-                    [this, held = listener_.shared_from_this()] { WaitForAccepted(); });
+// ---- Those that must not wait for ever
+
+bool Committer::IsStoredBy(Lock& lock, const CommitRef& commit, Deadline deadline,
+                           const Callback& late) {
+  for (Queue* queue : Accept(commit)) ScheduleStoring(*queue);
+  MayWaitHere();
+  if (commitCV_.wait_until(lock, deadline, [&] { return commit->rowsLeft == 0; })) return true;
+  if (late) {
+    commit->callback = late;
+    commit->isAsync = true;
+    ++callbacksDue_;
+  }
+  return false;
 }
 
 // What a callback works on may be freed once Close has returned. None waits for itself.
 void Committer::WaitForCallbacks(Deadline deadline) {
   const bool mayBeInCallback = WriteQueue::IsOnFlusher();
-  if (mayBeInCallback) StoreElsewhere();
+  const auto isStored = [](const auto& named) {
+    return named.second.numStored() == named.second.numAccepted;
+  };
   Lock lock = MainLock();
   MayWaitHere();
   commitCV_.wait_until(lock, deadline, [&] {
-    return accepted_.empty() && storing_.empty() && (callbacksDue_ == 0 || mayBeInCallback) &&
+    return std::ranges::all_of(queues_, isStored) && (callbacksDue_ == 0 || mayBeInCallback) &&
            (autoCommitting_ == std::thread::id() || autoCommitting_ == std::this_thread::get_id());
   });
 }
 
-// The caller stores nothing himself, for he may not be able to wait for a server. A program may end
-// right after its Close, so the final commit has some time of its own.
+// A program may end right after its Close, so the final commit has some time of its own.
 void Committer::Finish(Deadline deadline) {
-  constexpr std::chrono::seconds kForFinalCommit(5);
   Lock lock = MainLock();
   const Callback callback = std::move(autoCommitCb_);
   CommitRef final;
   if (listener_.config().autoCommitEnabled()) {
-    final = ChooseAll();
-    final->isDone = final->rows.empty();
-    if (!final->isDone) Accept(final);
-    ScheduleStoring();
-  }
-  lock.unlock();
-  if (!final) return WaitForCallbacks(deadline);
-
-  if (WriteQueue::IsOnFlusher()) StoreElsewhere();
-  lock.lock();
-  MayWaitHere();
-  commitCV_.wait_until(lock, std::max(deadline, std::chrono::steady_clock::now() + kForFinalCommit),
-                       [&] { return final->isDone; });
-  const bool isLate = !final->isDone;
-  if (isLate && callback && callback->comesAfterClose()) {
-    final->callback = callback;
-    final->isAsync = true;
-    ++callbacksDue_;
+    const CommitRef all = ChooseAll(/*withThoseOnTheirWay=*/true);
+    const bool mayComeLate = callback && callback->comesAfterClose();
+    if (IsStoredBy(lock, all, std::max(deadline, std::chrono::steady_clock::now() + kLongestPass),
+                   mayComeLate ? callback : nullptr)) {
+      final = all;
+    }
   }
   lock.unlock();
   WaitForCallbacks(deadline);
-  if (!isLate && callback) callback->OnCommitCompletion(final->entries, final->err);
+  if (final && callback) callback->OnCommitCompletion(final->entries, final->err);
 }
 
 }  // namespace kivo::fs

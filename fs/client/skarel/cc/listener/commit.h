@@ -1,9 +1,11 @@
-// A consumer's commits. Each is copied when it is accepted, and they are stored in that order: by a
-// thread of the write queue, or by whoever waits for a later one. Whoever stores takes all that are
-// accepted by then. Of several for one partition only the last is stored, and answers for all.
+// A consumer's commits. Each is copied when it is accepted. What it says of one stream is stored in
+// that order, by a job or by whoever waits for it, and waits for no other stream's servers. Whoever
+// stores takes all that is accepted by then. Of several rows for one partition only the last is
+// stored, and answers for all.
 #pragma once
 
 #include <condition_variable>
+#include <map>
 #include <thread>
 #include <vector>
 
@@ -24,11 +26,11 @@ class Committer {
   [[nodiscard]] int CommitAll(bool sync, Callback callback);
   void AutoCommit();
 
-  // Returns when all that are accepted by now have been stored, or have failed.
-  void WaitForAccepted();
-  // Returns when those are stored that were made for a partition before it left and came back, so
-  // that its cursor may be read.
-  void WaitForThoseOfReturned();
+  // Returns when all that the stream is to hear by now has been stored, or has failed.
+  void WaitForAccepted(StringRef stream);
+  // Returns when what was committed for a partition of the stream before it left and came back is
+  // stored, so that its cursor may be read.
+  void WaitForThoseOfReturned(StringRef stream);
 
   // For a consumer who closes: the final commit, if commits are automatic, and a wait for all.
   void Finish(Deadline deadline);
@@ -38,44 +40,55 @@ class Committer {
  private:
   using Lock = std::unique_lock<std::mutex>;
 
+  struct Commit;
+  using CommitRef = std::shared_ptr<Commit>;
   struct Row {
     FeedRef feed;
     size_t entry;
     int64_t timestamp;
     int64_t assignSeqNum;
     std::optional<int64_t> previous;
+    CommitRef commit = {};  // once it is accepted
   };
   struct Commit {
     std::vector<CommitEntry> entries;
-    std::vector<Row> rows;  // of those that the consumer has
+    std::vector<Row> rows;  // of those that the consumer has, until it is accepted
     Callback callback;
-    bool isAsync = false;
-    bool isDone = false;
+    bool isAsync = false;  // the write queue calls back
+    size_t rowsLeft = 0;   // to be stored
     int err = 0;
   };
-  using CommitRef = std::shared_ptr<Commit>;
+  // One stream's rows.
+  struct Queue {
+    std::vector<Row> accepted;
+    std::vector<Row> storing;  // accepted before those; somebody stores them
+    uint64_t numAccepted = 0;  // ever
+    uint64_t numStored() const { return numAccepted - accepted.size() - storing.size(); }
+  };
 
   Lock MainLock() const { return Lock(listener_.partitions().mutex()); }
   static void AddRow(Commit* commit, FeedBuffer* feed, CommitEntry entry);
-  CommitRef ChooseAll() const;
+  CommitRef ChooseAll(bool withThoseOnTheirWay) const;
   [[nodiscard]] int Run(Lock& lock, const CommitRef& commit, bool sync, Callback callback);
-  void Accept(const CommitRef& commit);
-  void HelpUntilDone(Lock& lock, const Commit& commit);
-  void StoreAccepted(Lock& lock);
-  [[nodiscard]] int StoreRow(const Commit& commit, const Row& row) const;
-  static void Apply(const Commit& commit, const Row& row);
-  void ScheduleStoring();
+  Queue& QueueOf(StringRef stream);
+  std::vector<Queue*> Accept(const CommitRef& commit);
+  void ScheduleStoring(Queue& queue);
+  void HelpUntilStored(Lock& lock, Queue& queue, uint64_t number);
+  void StoreAccepted(Lock& lock, Queue& queue);
+  [[nodiscard]] int StoreRow(const Row& row) const;
+  static void Apply(const Row& row);
+  // Has jobs store it. If that takes longer, `late` is called back from the write queue.
+  [[nodiscard]] bool IsStoredBy(Lock& lock, const CommitRef& commit, Deadline deadline,
+                                const Callback& late);
+  void CallBackLater(const CommitRef& commit);
   void Complete(Commit& commit);
-  // For a thread that may be in a callback, and so among those that others wait for.
-  void StoreElsewhere();
 
   ListenerImpl& listener_;
 
   // Guarded by the consumer's main lock.
   Callback autoCommitCb_;
-  std::vector<CommitRef> accepted_;
-  std::vector<CommitRef> storing_;  // accepted before those; somebody stores them
-  int callbacksDue_ = 0;            // of those that nobody waits for
+  std::map<std::string, Queue, std::less<>> queues_;  // by stream; they stay
+  int callbacksDue_ = 0;                              // of those that nobody waits for
   std::thread::id autoCommitting_;  // until the callback of an automatic commit has returned
   std::condition_variable commitCV_;
 };

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
+#include "testing/clock/clock.h"
 
 namespace kivo::fs::test {
 namespace {
@@ -62,20 +63,18 @@ TEST_F(Commit, AreStoredInTheirOrderAlsoAfterClose) {
 }
 
 TEST_F(Commit, APartitionThatComesBackGoesOnBehindItsLastCommit) {
-  ASSERT_EQ(g_WriteQueue.Init(1), 0);
-  std::atomic<bool> mayStore = false;
-  g_WriteQueue.ScheduleAsyncRequest([&] { mayStore.wait(false); });
   Append(0, 3);
   config.SetGroupId("g");
   const Consumer consumer = Open();
   ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
   Read(*consumer, 3);
-  ASSERT_EQ(consumer->CommitAll(false), 0);
+  cluster.Inject(kTableServers, JsonUpdateAndGetProc, Fault::Delay(std::chrono::milliseconds(200)));
+  ASSERT_EQ(consumer->CommitFeeds(first, Offsets{1}, {}, false), 0);
+  ASSERT_TRUE(Eventually([&] { return cluster.calls(kTableServers, JsonUpdateAndGetProc) > 0; }));
+  ASSERT_EQ(consumer->CommitAll(false), 0);  // waits for its turn
   ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
   Append(0, 1);
   EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(3, 4));
-  mayStore = true;
-  mayStore.notify_all();
 }
 
 // A program may commit after each message, much faster than the server stores.
@@ -184,6 +183,33 @@ TEST_F(Commit, ComesByItself) {
   EXPECT_TRUE(Eventually([&] { return Committed(*consumer, t0).first == 3 && outcome->err == 0; }));
   consumer->Close(kLongMs);
   EXPECT_TRUE(Eventually([&] { return outcome.use_count() == 1; }));
+}
+
+TEST_F(Commit, AutomaticOnesGoOnWhileAnotherStreamsServerIsSilent) {
+  const standin::Fid other = streams.AddStream("/r");
+  streams.SetTopic(other, "away", 1);
+  streams.Append({other, "away", 0}, {StreamMessage{}});
+  Append(0, 3);
+  SilenceCommitsFor("away");
+  config.SetGroupId("g");
+  config.SetAutoCommitEnabled(true);
+  config.SetAutoCommitIntervalMillis(20);
+  const Consumer consumer = Open(outcome);
+  const SkarelTopicFeed away("/r", "away", 0), *const feeds[] = {&away, &t0};
+  ASSERT_EQ(consumer->SubscribeFeeds(feeds, ListenerImpl::REPLACE), 0);
+  Read(*consumer, 4);
+  const auto isCommitted = [&](int64_t offset) {
+    const auto cursor = streams.Cursor(At(0), "g");
+    return cursor && cursor->offset == offset;
+  };
+  EXPECT_TRUE(Eventually([&] { return isCommitted(3); }));
+  Append(0, 1);
+  Read(*consumer, 1);
+  AdvanceClock(std::chrono::seconds(6));  // the first pass has waited long enough
+  EXPECT_TRUE(Eventually([&] { return isCommitted(4); }));
+  EndSilence();
+  consumer->Close(kLongMs);
+  EXPECT_EQ(outcome->err, 0);
 }
 
 TEST_F(Commit, NoAutomaticCallbackRunsOnAfterClose) {

@@ -234,9 +234,11 @@ void Partitions::TakeBack(ListenerResultSet& resultSet) {
     }
     FeedBuffer* feed = Find(*entry->topicFeed());
     if (!feed || entry->getMessageCount() == 0) continue;
-    if (const int64_t first = entry->GetMsgOffset(0); first != kSkarelInvalidOffset) {
-      feed->start = first;
+    for (const MessageInfo& message : entry->msgList()) {
+      if (message.seq == kSkarelInvalidOffset) continue;  // it tells the partition's end
+      feed->start = message.seq;
       feed->lastRead.reset();
+      break;
     }
     feed->lastEOFOff = -2;
     Restart(*feed);

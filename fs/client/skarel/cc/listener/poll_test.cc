@@ -164,6 +164,22 @@ TEST_F(Poll, GivesAgainWhatWasTakenBack) {
   EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 2);
 }
 
+TEST_F(Poll, GivesAgainWhatCameBehindThePartitionsEnd) {
+  config.SetNegativeOffsetOnEof(true);
+  config.SetFetchMsgMinBytes(1000);
+  config.SetFetchMaxWaitMs(kLongMs);
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  const std::jthread later([&] {
+    EXPECT_TRUE(Eventually([&] { return cluster.calls(kStreamServers, MessageFetchProc) > 2; }));
+    Append(0, 1, 2000);
+  });
+  ListenerResultSet set(config);
+  ASSERT_EQ(consumer->Poll(&set, kLongMs), 0);
+  consumer->TakeBack(set);
+  EXPECT_EQ(Read(*consumer, 1).offsets(0).front(), 0);
+}
+
 TEST_F(Poll, TellsTheEndOnceForEachPosition) {
   config.SetNegativeOffsetOnEof(true);
   Append(0, 2);

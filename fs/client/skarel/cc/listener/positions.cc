@@ -15,7 +15,7 @@ namespace {
 std::vector<StoredOffset> CursorsOf(const ListenerImpl& listener,
                                     std::span<const FeedBuffer* const> feeds) {
   if (!listener.IsPartOfListenerGrp()) return std::vector<StoredOffset>(feeds.size());
-  listener.committer().WaitForThoseOfReturned();
+  listener.committer().WaitForThoseOfReturned(feeds.front()->name->streamName());
   const SkarelStreamInfo& stream = *feeds.front()->stream;
   std::optional<ScopedIdentity> identity;
   if (int err = listener.ActAsUser(stream.kivClient(), &identity)) {

@@ -237,7 +237,8 @@ void Subscriptions::ApplyRow(ListenerTopicEntry& topic, const StreamRef& stream,
                 std::set<int>(row.feedids().begin(), row.feedids().end())};
 }
 
-// All are of one stream. A member only learns from this that he may ask for them again.
+// All are of one stream. A member only learns from this that he may ask for them again: what he has
+// is for his group's server to say, and for his polls to tell.
 void Subscriptions::RefreshMetadataFromServer(std::span<const TopicRef> topics, Cause cause,
                                               Deadline patience) {
   const std::string& streamName = topics.front()->streamName;
@@ -260,19 +261,23 @@ void Subscriptions::RefreshMetadataFromServer(std::span<const TopicRef> topics, 
   std::vector<TopicRef> toAskFor;
   for (size_t i = 0; i < topics.size() && !listener_.closing(); ++i) {
     ListenerTopicEntry& topic = *topics[i];
-    // Another thread may have applied what it has read after this one.
-    if (topic.isDropped || topic.lookedUpAt > begunAt) continue;
-    topic.lookedUpAt = numLookUps_;
+    if (topic.isDropped) continue;
     const auto& [err, row] = found.rows[i];
+    const bool isGone = IsGone(found.rows[i]) || (hasStreamGone && topic.stream == known);
+    if (topic.type == LG_TOPIC_SUBSCRIPTION) {
+      if (err == 0 && !isGone && !topic.stream) toAskFor.push_back(topics[i]);
+      continue;
+    }
+    // Another thread may have applied what it has read after this one.
+    if (topic.lookedUpAt > begunAt) continue;
+    if (err == 0 || isGone) topic.lookedUpAt = numLookUps_;
     if (err == EACCES && cause == Cause::kRefresh) {
       Partitions::Change change(listener_.partitions());
       listener_.partitions().AddToFeedWithErrorList(
           std::make_shared<SkarelTopicFeed>(streamName, topic.topicName, 0), err);
     }
-    if (IsGone(found.rows[i]) || (hasStreamGone && topic.stream == known)) {
+    if (isGone) {
       Reassign(topic, {}, cause);
-    } else if (err == 0 && topic.type == LG_TOPIC_SUBSCRIPTION) {
-      toAskFor.push_back(topics[i]);
     } else if (err == 0) {
       ApplyRow(topic, found.stream, row, askedAt, cause);
     }
@@ -286,7 +291,7 @@ void Subscriptions::RefreshMetadataFromServer(std::span<const TopicRef> topics, 
     listener_.group().EnqueueSubscriptionWorkItem(SUBSCRIBE_TOPICS, streamName,
                                                   std::move(toAskFor));
   }
-  TellArrivals(patience);
+  if (!IsGroupMember()) TellArrivals(patience);
 }
 
 // ---- From a group's server

@@ -114,6 +114,17 @@ class ConsumerTest : public StreamTest {
     return streams.Append(At(id),
                           std::vector(count, StreamMessage{.value = std::string(size, 'v')}));
   }
+  // The server stores them, and does not answer.
+  void SilenceCommitsFor(const char* topic) {
+    const auto silence = [topic = std::string(topic)](standin::Call& call) {
+      call.delivery.silent |= call.request.message.find(topic) != std::string::npos;
+    };
+    cluster.Inject(kTableServers, JsonUpdateAndGetProc, {0, silence}, cluster.kAlways);
+  }
+  void EndSilence() {
+    cluster.Heal();
+    for (int i = 0; i < cluster.options().servers; ++i) cluster.server(i).CloseConnections();
+  }
   static Offsets Range(int64_t first, int64_t end) {
     Offsets offsets;
     while (first < end) offsets.push_back(first++);

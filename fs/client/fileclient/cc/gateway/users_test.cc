@@ -1,0 +1,92 @@
+// A gateway that serves several users of a secure cluster.
+#include <fcntl.h>
+
+#include <deque>
+#include <future>
+
+#include "fs/client/fileclient/cc/client/test_client.h"
+#include "include/kivo/gni.h"
+#include "testing/cluster/side_by_side.h"
+
+extern "C" GniFileClientCalls gniFileClientCalls;
+
+namespace kivo::fs {
+namespace {
+
+using standin::SideBySide;
+
+const GniFileClientCalls& calls = gniFileClientCalls;
+
+template <class Starter>
+int Await(Starter start) {
+  std::promise<int> result;
+  const auto done = [](void* arg, int err) {
+    static_cast<std::promise<int>*>(arg)->set_value(err);
+  };
+  start(done, &result);
+  return std::abs(result.get_future().get());
+}
+
+// A user's own file, which stays open.
+struct Shelf {
+  Shelf(uint64_t fs, standin::StandInCluster& cluster, uint32_t uid) : fs(fs), uid(uid) {
+    if (const std::lock_guard lock(cluster.mutex); true) {
+      standin::Node* root = cluster.Walk("/");
+      standin::Node* file = cluster.tree.Create(*root, FTRegular, root->fid.cid);
+      file->attr->set_uid(uid);
+      file->attr->set_mode(0600);
+      cluster.tree.Link(root, std::to_string(uid), file);
+      fid = {file->fid.cid, file->fid.cinum, file->fid.uniq};
+    }
+    EXPECT_EQ(Open(&file), 0);
+  }
+
+  int Open(uint64_t* handle) const {
+    const GniCreds user{.uid = uid, .numGroups = 1, .gids = {uid}};
+    const GniCreds* const creds = uid == SideBySide::kProcess ? nullptr : &user;
+    return Await([&](auto... end) { calls.openFid(fs, &fid, O_RDWR, handle, creds, end...); });
+  }
+
+  int Work() {
+    char byte = 'x';
+    const iovec data{&byte, 1};
+    ssize_t count;
+    uint64_t again, blocks, stored, time, size;
+    int err = Await([&](auto... end) {
+      calls.fileWrite(file, &data, 1, works++, &count, /*waitForFlush=*/true, end...);
+    });
+    if (err == 0) {
+      err = Await([&](auto... end) {
+        calls.syncFileAndConfirm(file, nullptr, nullptr, 0, &blocks, &stored, &time, &size, end...);
+      });
+    }
+    if (err == 0) err = Open(&again);
+    return err != 0 ? err : Await([&](auto... end) { calls.fileClose(again, end...); });
+  }
+
+  const uint64_t fs;
+  const uint32_t uid;
+  GniFid fid;
+  uint64_t file = 0;
+  int works = 0;
+};
+
+// They bring their own credentials, which the servers judge.
+TEST(GatewayUsers, AreServedInTheirNamesThroughBadDays) {
+  SideBySide people({}, /*refusal=*/0);
+  const std::shared_ptr<KivClient> client = OpenTestClient();
+  ASSERT_EQ(calls.fsAsyncInit(4), 0);
+  std::deque<Shelf> shelves;
+  for (const uint32_t uid : {SideBySide::kProcess, 1u, 2u}) {
+    Shelf& shelf =
+        shelves.emplace_back(reinterpret_cast<uint64_t>(client.get()), people.cluster, uid);
+    people.Add({uid, [&shelf] { return shelf.Work(); }});
+  }
+  people.LiveOn();
+  for (const Shelf& shelf : shelves) {
+    EXPECT_EQ(Await([&](auto... end) { calls.fileClose(shelf.file, end...); }), 0);
+  }
+}
+
+}  // namespace
+}  // namespace kivo::fs
