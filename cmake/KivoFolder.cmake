@@ -4,6 +4,10 @@
 # tests: every *_test.cc is a test, every other *.cc belongs to the library. DIRS adds
 # sub-folders; with TESTS_BY_DIR each has a test program of its own, such as inode_test or
 # java_table_test. New files are found by themselves.
+#
+# With KIVO_BATCHES a sub-folder's sources are compiled six at a time, which takes less than half of
+# the time when all have to be. Names must then be unique within a sub-folder, also those that only
+# one file sees.
 function(kivo_folder NAME)
   cmake_parse_arguments(ARG "TESTS_BY_DIR" "" "DIRS;LINK;TEST_LINK" ${ARGN})
   set(sources)
@@ -14,6 +18,13 @@ function(kivo_folder NAME)
     list(FILTER found EXCLUDE REGEX "_test\\.cc$")
     list(FILTER tests INCLUDE REGEX "_test\\.cc$")
     list(APPEND sources ${found})
+    set(count 0)
+    foreach(source ${found})
+      math(EXPR batch "${count} / 6")
+      math(EXPR count "${count} + 1")
+      string(MAKE_C_IDENTIFIER "${dir}_${batch}" group)
+      set_source_files_properties(${source} PROPERTIES UNITY_GROUP ${group})
+    endforeach()
     set(program ${NAME}_test)
     if(ARG_TESTS_BY_DIR AND NOT dir STREQUAL ".")
       string(REPLACE "../" "" program ${dir}_test)
@@ -29,6 +40,11 @@ function(kivo_folder NAME)
     add_library(${NAME} STATIC ${sources})
     target_link_libraries(${NAME} PUBLIC kivo_flags ${ARG_LINK})
     kivo_precompile(${NAME})
+    if(KIVO_BATCHES)
+      set_target_properties(${NAME} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+      # g++ takes a batch's sources for headers, whose types must not use what one file keeps to itself.
+      target_compile_options(${NAME} PRIVATE $<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-subobject-linkage>)
+    endif()
   else()
     add_library(${NAME} INTERFACE)
     target_link_libraries(${NAME} INTERFACE kivo_flags ${ARG_LINK})

@@ -6,6 +6,8 @@
 #include <iterator>
 #include <vector>
 
+#include "testing/frame.h"
+
 namespace kivo::fs::standin {
 namespace {
 
@@ -39,7 +41,6 @@ struct Field {
   uint64_t number = 0;
   std::string bytes = {};
 };
-enum WireType { kVarint = 0, kFixed64 = 1, kBytes = 2, kFixed32 = 5 };
 
 bool Parse(std::string_view message, std::vector<Field>* fields) {
   CodedInputStream in(reinterpret_cast<const uint8_t*>(message.data()), message.size());

@@ -45,8 +45,6 @@ uint32_t Big(const char* bytes, int size) {
 }
 
 // The header is a protocol-buffer message, written and read by hand.
-enum WireType { kVarint = 0, kFixed64 = 1, kBytes = 2, kFixed32 = 5 };
-
 class HeaderWriter {
  public:
   void Varint(int field, uint64_t value) {

@@ -12,6 +12,9 @@
 
 namespace kivo::fs::standin {
 
+// What a field's tag in a protocol-buffer message says of its value.
+enum WireType { kVarint = 0, kFixed64 = 1, kBytes = 2, kFixed32 = 5 };
+
 // The header of a frame. A field that is 0 or empty is not written, but for the first seven.
 struct FrameHeader {
   uint32_t version = 1;

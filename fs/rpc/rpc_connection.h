@@ -131,7 +131,13 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
 
   // Sending (rpc_send.cc).
   void Xmit(RpcWorkArea* wa);
+  struct FrameHeader;
+  struct Payload;
   [[nodiscard]] int FormatMsg(RpcWorkArea* wa);
+  [[nodiscard]] int MakeHeader(RpcWorkArea* wa, bool sealMessage, FrameHeader* header);
+  static Payload ChoosePayload(const RpcWorkArea& wa, bool sealMessage, KeyBytes key);
+  [[nodiscard]] int WriteFrame(const RpcWorkArea& wa, const FrameHeader& header,
+                               const Payload& payload);
   void Sent(RpcWorkArea* wa);
   void Unsent(RpcWorkArea* wa, int err);
 

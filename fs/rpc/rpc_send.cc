@@ -54,6 +54,42 @@ class Part {
 
 }  // namespace
 
+struct RpcConnection::FrameHeader {
+  size_t size() const { return numbers.bytes().size() + more.size() + whoIAm.size(); }
+  void Write(uint8_t* out) const { Append(whoIAm, Append(more, Append(numbers.bytes(), out))); }
+
+  HeaderNumbers numbers;
+  std::string more;         // fields that few have, serialized
+  std::string_view whoIAm;  // of the binding, serialized
+  RpcPeer::FrameKey with;   // seals the frame
+};
+
+// What follows the header: the message and the bulk data.
+struct RpcConnection::Payload {
+  const google::protobuf::MessageLite* message;  // null: the message is what `serialized` has
+  std::span<const uint8_t> serialized;
+  std::span<const iovec> data;
+  bool sealMessage;
+  const OffloadedReply* ready;  // whose message leaves from where it is, or null
+};
+
+RpcConnection::Payload RpcConnection::ChoosePayload(const RpcWorkArea& wa, bool sealMessage,
+                                                    KeyBytes key) {
+  // What a compression thread has made can leave as it is, unless the key has changed since.
+  const OffloadedReply* offloaded = wa.isReply_ ? wa.context->offloaded_.get() : nullptr;
+  const std::span<const iovec> data = wa.options.requestData;
+  if (offloaded) {
+    const bool ready = !sealMessage || std::ranges::equal(AsKey(offloaded->key), key);
+    return {nullptr, offloaded->plain(), data, sealMessage, ready ? offloaded : nullptr};
+  }
+  if (!wa.message && wa.serializedMsg.empty() && data.size() == 1) {
+    // A single data buffer is the message.
+    const auto* bytes = static_cast<const uint8_t*>(data[0].iov_base);
+    return {nullptr, {bytes, data[0].iov_len}, {}, sealMessage, nullptr};
+  }
+  return {wa.message, wa.serializedMsg, data, sealMessage, nullptr};
+}
+
 void RpcConnection::Queue(RpcWorkArea* wa) {
   wa->state_ = RpcWorkArea::WaitingToXmit;
   queue_.push_back(wa);
@@ -133,90 +169,86 @@ bool RpcConnection::SealsMessage(const RpcWorkArea& wa) const {
 }
 
 int RpcConnection::FormatMsg(RpcWorkArea* wa) {
-  const bool secure = peer_->secure();
   const bool sealMessage = SealsMessage(*wa);
+  FrameHeader header;
+  if (int err = MakeHeader(wa, sealMessage, &header)) return err;
+  const Payload payload = ChoosePayload(*wa, sealMessage, header.with.key);
+  if (int err = WriteFrame(*wa, header, payload)) return err;
+  wa->isReply_ ? out_.Add(payload.data) : out_.AddLent(payload.data);
+  return 0;
+}
+
+int RpcConnection::MakeHeader(RpcWorkArea* wa, bool sealMessage, FrameHeader* header) {
   const RpcCallContext* answered = wa->isReply_ ? wa->context : nullptr;
   wa->seqNo = answered ? answered->sequenceNo_ : ++sequence_;
   wa->connId = answered ? answered->connId_ : myConnId_;
   const uint32_t flags =
       (peer_->flags() & 0xdf) | (wa->encryptMsg_ && !sealMessage ? kPlainMessage : 0);
 
-  HeaderNumbers header;
-  header.Add(RpcHeader::kVersionFieldNumber, 1);
-  header.AddFixed32(RpcHeader::kEpochFieldNumber, answered ? answered->peerEpoch_ : peer_->epoch_);
-  header.AddFixed32(RpcHeader::kProgramProcFieldNumber,
-                    uint32_t{wa->programId} << 16 | wa->procedureId);
-  header.Add(RpcHeader::kSequenceFieldNumber, wa->seqNo);
-  header.Add(RpcHeader::kCallidFieldNumber, answered ? answered->callId_ : wa->callId);
-  header.Add(RpcHeader::kRequestFieldNumber, !answered);
+  HeaderNumbers& numbers = header->numbers;
+  numbers.Add(RpcHeader::kVersionFieldNumber, 1);
+  numbers.AddFixed32(RpcHeader::kEpochFieldNumber, answered ? answered->peerEpoch_ : peer_->epoch_);
+  numbers.AddFixed32(RpcHeader::kProgramProcFieldNumber,
+                     uint32_t{wa->programId} << 16 | wa->procedureId);
+  numbers.Add(RpcHeader::kSequenceFieldNumber, wa->seqNo);
+  numbers.Add(RpcHeader::kCallidFieldNumber, answered ? answered->callId_ : wa->callId);
+  numbers.Add(RpcHeader::kRequestFieldNumber, !answered);
   if (answered ? answered->doNotTimeout_ : wa->doNotTimeout_) {
-    header.Add(RpcHeader::kDonottimeoutFieldNumber, true);
+    numbers.Add(RpcHeader::kDonottimeoutFieldNumber, true);
   }
-  header.Add(RpcHeader::kConnidFieldNumber, wa->connId);
-  header.Add(RpcHeader::kFlagsFieldNumber, flags);
+  numbers.Add(RpcHeader::kConnidFieldNumber, wa->connId);
+  numbers.Add(RpcHeader::kFlagsFieldNumber, flags);
   if (!settled_ || (answered && answered->capabilities_)) {
-    header.Add(RpcHeader::kCapabilitiesFieldNumber, kTakesPlain);
+    numbers.Add(RpcHeader::kCapabilitiesFieldNumber, kTakesPlain);
   }
   if (!answered && wa->options.hasRdmaPayload) {
-    header.Add(RpcHeader::kHasrdmapayloadFieldNumber, true);
+    numbers.Add(RpcHeader::kHasrdmapayloadFieldNumber, true);
   }
 
-  std::string more;  // fields of the header that few have, serialized
-  RpcPeer::FrameKey with;
   if (wa->encryptMsg_) {
-    if (int err = peer_->ChooseKey(*wa, !sentRequest_, &with, &more)) return err;
+    if (int err = peer_->ChooseKey(*wa, !sentRequest_, &header->with, &header->more)) return err;
   }
   if (const RdmaEndPointBase* ep = peer_->rdmaEndPoint(); ep && ep->HasAccessInfo()) {
-    AddRdmaAccessInfo(*wa, header.bytes().size(), &more);
+    AddRdmaAccessInfo(*wa, numbers.bytes().size(), &header->more);
   }
+  header->whoIAm = peer_->whoIAm();
+  return 0;
+}
 
-  // The message: a protobuf message, one that came serialized, or a single data buffer.
-  std::span<const uint8_t> serialized = wa->serializedMsg;
-  std::span<const iovec> data = wa->options.requestData;
-  if (!wa->message && serialized.empty() && data.size() == 1) {
-    serialized = {static_cast<const uint8_t*>(data[0].iov_base), data[0].iov_len};
-    data = {};
-  }
-  // What a compression thread has made leaves from where it is, unless the key has changed since.
-  const OffloadedReply* offloaded = answered ? answered->offloaded_.get() : nullptr;
-  const google::protobuf::MessageLite* message = offloaded ? nullptr : wa->message;
-  if (offloaded) serialized = offloaded->plain();
-  const bool ready =
-      offloaded && (!sealMessage || std::ranges::equal(AsKey(offloaded->key), with.key));
-
-  const std::string& whoIAm = peer_->whoIAm();
-  const Part headerPart(header.bytes().size() + more.size() + whoIAm.size(), wa->encryptMsg_);
+int RpcConnection::WriteFrame(const RpcWorkArea& wa, const FrameHeader& header,
+                              const Payload& payload) {
+  const auto& [message, serialized, data, sealMessage, ready] = payload;
+  const Part headerPart(header.size(), wa.encryptMsg_);
   const Part messagePart(message ? message->ByteSizeLong() : serialized.size(), sealMessage);
   const size_t dataSize = SizeOf(data);
   if (headerPart.wireSize() > FramePrefix::kMaxHeader ||
       messagePart.wireSize() > FramePrefix::kMaxMessage ||
-      with.ticket.size() > FramePrefix::kMaxTicket || dataSize > FramePrefix::kMaxData) {
+      header.with.ticket.size() > FramePrefix::kMaxTicket || dataSize > FramePrefix::kMaxData) {
     RPC_TRACE(1, "rpcbinding: message too big - RPC to %s program %d, procedure %d msglen %zu",
-              peer_->GetPeerSockAddr().c_str(), wa->programId, wa->procedureId,
+              peer_->GetPeerSockAddr().c_str(), wa.programId, wa.procedureId,
               messagePart.wireSize());
     return E2BIG;
   }
 
   FramePrefix prefix;
-  prefix.encrypted = wa->encryptMsg_;
-  prefix.ticketSize = with.ticket.size();
+  prefix.encrypted = wa.encryptMsg_;
+  prefix.ticketSize = header.with.ticket.size();
   prefix.headerSize = headerPart.wireSize();
   prefix.messageSize = messagePart.wireSize();
+  const bool secure = peer_->secure();
   const size_t prefixSize = FramePrefix::Size(secure);
   const size_t headSize = prefixSize + prefix.bodySize() - (ready ? prefix.messageSize : 0);
   prefix.total = prefixSize + prefix.bodySize() - 4 + dataSize;
 
   uint8_t* const head = out_.Reserve(headSize);
-  uint8_t* place = head + prefixSize;
-  place = Append(with.ticket, place);
-  int err = headerPart.Put(place, with.key, &prefix.headerXor, [&](uint8_t* out) {
-    Append(whoIAm, Append(more, Append(header.bytes(), out)));
-  });
+  uint8_t* place = Append(header.with.ticket, head + prefixSize);
+  int err = headerPart.Put(place, header.with.key, &prefix.headerXor,
+                           [&](uint8_t* out) { header.Write(out); });
   place += headerPart.wireSize();
   if (ready) {
-    prefix.messageXor = sealMessage ? 0 : offloaded->checkByte;
+    prefix.messageXor = sealMessage ? 0 : ready->checkByte;
   } else if (!err) {
-    err = messagePart.Put(place, with.key, &prefix.messageXor, [&](uint8_t* out) {
+    err = messagePart.Put(place, header.with.key, &prefix.messageXor, [&](uint8_t* out) {
       if (message) {
         message->SerializeWithCachedSizesToArray(out);
       } else {
@@ -228,11 +260,10 @@ int RpcConnection::FormatMsg(RpcWorkArea* wa) {
   prefix.Encode(secure, head);
   out_.Commit(headSize);
   if (ready) {
-    const std::span<const uint8_t> bytes = sealMessage ? offloaded->sealed() : offloaded->plain();
+    const std::span<const uint8_t> bytes = sealMessage ? ready->sealed() : ready->plain();
     const iovec piece = {const_cast<uint8_t*>(bytes.data()), bytes.size()};
     out_.Add({&piece, 1});
   }
-  wa->isReply_ ? out_.Add(data) : out_.AddLent(data);
   return 0;
 }
 

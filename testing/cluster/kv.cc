@@ -28,8 +28,8 @@ void Tell(const Node& store, const std::string& sortable, KvStoreKey* key) {
   key->type() == UintKey ? key->set_intkey(be64toh(number)) : key->set_longkey(be64toh(number));
 }
 
-int Create(StandInCluster& c, Node* parent, const CreateKvstoreRequest& request,
-           CreateKvstoreResponse& reply) {
+int CreateStore(StandInCluster& c, Node* parent, const CreateKvstoreRequest& request,
+                CreateKvstoreResponse& reply) {
   if (int err = MayCreate(c, *parent, request.name(), request.creds())) return err;
   Node* store = c.tree.Create(*parent, FTKvstore, parent->fid.cid);
   Apply(request.sattr(), store);
@@ -93,7 +93,7 @@ int Scan(StandInCluster&, Node* store, const KvstoreScanRequest& request,
 }  // namespace
 
 void ServeKvStores(StandInCluster* c) {
-  c->onNode(CreateKvstoreProc, &CreateKvstoreRequest::parent, kChanges, Create);
+  c->onNode(CreateKvstoreProc, &CreateKvstoreRequest::parent, kChanges, CreateStore);
   c->onCall(KvMultiopProc, Mutate);
   c->onNode(KvstoreLookupProc, &KvstoreLookupRequest::fid, kReads, Lookup);
   c->onNode(KvstoreScanProc, &KvstoreScanRequest::fid, kReads, Scan);

@@ -58,7 +58,7 @@ std::string Text(const Fid& fid) {
   return std::to_string(fid.cid) + '.' + std::to_string(fid.cinum) + '.' + std::to_string(fid.uniq);
 }
 
-void Name(const Vcd& vcd, LocalVcdidMsg* id) {
+void SetId(const Vcd& vcd, LocalVcdidMsg* id) {
   id->set_cycleid(kVcdCycle);
   id->set_seqnum(vcd.seqnum);
 }
@@ -106,7 +106,7 @@ void ListClusters(Tier& tier, const Node& file, const Span& span,
     const Vcd& vcd = *scan.vcds.emplace_back(purged->second);
     cluster->set_purged(true);
     if (vcd.ctype > 1) cluster->set_ctype(static_cast<FileCompressionType>(vcd.ctype));
-    Name(vcd, cluster->mutable_lvcdid());
+    SetId(vcd, cluster->mutable_lvcdid());
     for (const Vcd::Block& block : vcd.blocks) {
       auto* told = cluster->add_brep();
       told->set_crc(block.crc);
@@ -135,7 +135,7 @@ void ListOwnedBlocks(Tier& tier, const Node& file, const Span& span,
     OwnedBlocks* range = reply.add_ownedblocks();
     range->set_offset((at - span.origin) * kClusterSize);
     range->set_len(kClusterSize);
-    if (request.forrecall()) Name(*purged->second, range->add_vcdlist());
+    if (request.forrecall()) SetId(*purged->second, range->add_vcdlist());
   }
 }
 

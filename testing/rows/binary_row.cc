@@ -7,7 +7,7 @@
 namespace kivo::fs::standin::rows {
 namespace {
 
-constexpr int kMap = 4;
+constexpr int kMapStart = 4;
 constexpr int kBaseTime = 22;
 constexpr int kLast = 0x80;
 constexpr int kFidSize = 12;
@@ -62,7 +62,7 @@ std::string EncodeRow(const BinaryRow& row, const RowStyle& style) {
     Put(&out, Token::kDeleteAll | (!map && &time == &row.deletes.back() ? kLast : 0), 1);
     PutTime(&out, time, row.base);
   }
-  if (map) Put(&out, kMap | kLast, 1);
+  if (map) Put(&out, kMapStart | kLast, 1);
   for (const Column& column : row.columns) {
     Put(&out, column.name.size(), 2);
     out += column.name;
@@ -88,7 +88,7 @@ bool DecodeRow(std::string_view bytes, BinaryRow* row) {
     in.Require(row->base > 0);
     type = in.Number(1);
   }
-  for (; in.ok() && type != (kMap | kLast); type = in.Number(1)) {
+  for (; in.ok() && type != (kMapStart | kLast); type = in.Number(1)) {
     in.Require((type & ~kLast) == Token::kDeleteAll);
     row->deletes.push_back(TakeTime(&in, row->base));
     if (type & kLast) break;

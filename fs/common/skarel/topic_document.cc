@@ -10,7 +10,7 @@
 namespace kivo::fs {
 namespace {
 
-const SkarelInternalDefaults& Names() { return skarelInternalDefaults(); }
+const SkarelInternalDefaults& Tags() { return skarelInternalDefaults(); }
 
 // ---- Writing
 
@@ -36,15 +36,15 @@ void SetArray(Document* doc, StringRef field, const List& list, Part part = {}) 
 
 void Fill(DocValue* value, Arena* arena, const Qualifier& included) {
   Document* doc = Document::Alloc(arena, false);
-  doc->setInt64(Names().ftopictagcdcinfoincludefieldsfamily(), included.family());
+  doc->setInt64(Tags().ftopictagcdcinfoincludefieldsfamily(), included.family());
   if (!included.qualifiers().empty()) {
-    SetArray(doc, Names().ftopictagcdcinfoincludefieldsqualifers(), included.qualifiers());
+    SetArray(doc, Tags().ftopictagcdcinfoincludefieldsqualifers(), included.qualifiers());
   }
   value->SetDocument(doc);
 }
 
 void WriteUpstream(const TableUpstreamDesc& desc, Document* doc) {
-  const SkarelInternalDefaults& n = Names();
+  const SkarelInternalDefaults& n = Tags();
   if (desc.has_clustername()) doc->set(n.ftopictagupstreamdescclustername(), desc.clustername());
   if (desc.has_tablepath()) doc->set(n.ftopictagupstreamdesctablepath(), desc.tablepath());
   if (desc.has_tableuuid()) doc->set(n.ftopictagupstreamdesctableuuid(), desc.tableuuid());
@@ -57,7 +57,7 @@ void WriteUpstream(const TableUpstreamDesc& desc, Document* doc) {
 }
 
 void WriteCdcInfo(const CDCInfo& info, Document* doc) {
-  const SkarelInternalDefaults& n = Names();
+  const SkarelInternalDefaults& n = Tags();
   if (info.has_version()) doc->setInt64(n.ftopictagcdcinfoversion(), info.version());
   if (info.has_prevdatatype()) doc->setInt64(n.ftopictagcdcinfoprevdatatype(), info.prevdatatype());
   if (info.has_newdatatype()) doc->setInt64(n.ftopictagcdcinfonewdatatype(), info.newdatatype());
@@ -67,7 +67,7 @@ void WriteCdcInfo(const CDCInfo& info, Document* doc) {
 }
 
 void WriteTag(const SkarelTopicMetaEntryTag& tag, Document* doc) {
-  const SkarelInternalDefaults& n = Names();
+  const SkarelInternalDefaults& n = Tags();
   if (const auto& families = tag.srccolumnfamilymap(); !families.empty()) {
     SetArray(doc, n.ftopictagcolumnfamilyids(), families, &ColumnFamily::id);
     SetArray(doc, n.ftopictagcolumnfamilynames(), families, &ColumnFamily::name);
@@ -110,7 +110,7 @@ std::vector<const DocValue*> Elements(const Document* array) {
 }
 
 void ReadUpstream(Document* doc, SkarelTopicMetaEntryTag* tag) {
-  const SkarelInternalDefaults& n = Names();
+  const SkarelInternalDefaults& n = Tags();
   TableUpstreamDesc desc;
   std::string text;
   int64_t number;
@@ -133,9 +133,9 @@ void ReadUpstream(Document* doc, SkarelTopicMetaEntryTag* tag) {
 }
 
 bool ReadFamilies(Document* doc, SkarelTopicMetaEntryTag* tag) {
-  const Document* idArray = doc->getArrayDoc(Names().ftopictagcolumnfamilyids());
-  const Document* nameArray = doc->getArrayDoc(Names().ftopictagcolumnfamilynames());
-  const Document* pathArray = doc->getArrayDoc(Names().ftopictagcolumnfamilyjsonpaths());
+  const Document* idArray = doc->getArrayDoc(Tags().ftopictagcolumnfamilyids());
+  const Document* nameArray = doc->getArrayDoc(Tags().ftopictagcolumnfamilynames());
+  const Document* pathArray = doc->getArrayDoc(Tags().ftopictagcolumnfamilyjsonpaths());
   const auto ids = Elements(idArray), names = Elements(nameArray), paths = Elements(pathArray);
   if (!nameArray) {
     KTRACE(StreamsClient, Err,
@@ -169,18 +169,18 @@ bool IsDataType(int64_t number, const char* what) {
 
 bool ReadIncludedField(Document* doc, Qualifier* included) {
   int64_t family;
-  if (!doc || !Succeeded(doc->getLong(Names().ftopictagcdcinfoincludefieldsfamily(), family),
+  if (!doc || !Succeeded(doc->getLong(Tags().ftopictagcdcinfoincludefieldsfamily(), family),
                          "cdcinfo includefamid")) {
     return false;
   }
   included->set_family(family);
   return std::ranges::all_of(
-      Elements(doc->getArrayDoc(Names().ftopictagcdcinfoincludefieldsqualifers())),
+      Elements(doc->getArrayDoc(Tags().ftopictagcdcinfoincludefieldsqualifers())),
       [&](const DocValue* name) { return AsText(name, included->add_qualifiers()); });
 }
 
 bool ReadCdcInfo(const DocValue* value, CDCInfo* info) {
-  const SkarelInternalDefaults& n = Names();
+  const SkarelInternalDefaults& n = Tags();
   Document* doc = AsMap(value);
   if (!doc) {
     KTRACE(StreamsClient, Err, "json record->src cdcinfo is not a doc, its type is %d",
@@ -205,7 +205,7 @@ bool ReadCdcInfo(const DocValue* value, CDCInfo* info) {
 }
 
 bool ReadLcPartition(Document* doc, LcPartitionStatus* partition) {
-  const SkarelInternalDefaults& n = Names();
+  const SkarelInternalDefaults& n = Tags();
   int64_t feedId, lastTime, compactedTime;
   int8_t status;
   if (!doc || !Succeeded(doc->getLong(n.fassignlcfeedid(), feedId), "lcfeedid") ||
@@ -225,7 +225,7 @@ bool ReadLcPartition(Document* doc, LcPartitionStatus* partition) {
 }  // namespace
 
 void WriteTopicMeta(const SkarelTopicMetaEntry& entry, Document* row) {
-  const SkarelInternalDefaults& n = Names();
+  const SkarelInternalDefaults& n = Tags();
   Document* doc = NewMap(row, n.cftopicmeta());
   doc->setInt64(n.ftopicuniq(), entry.topicuniq());
   doc->setInt64(n.ftopicupdateseq(), entry.updateseq());
@@ -236,7 +236,7 @@ void WriteTopicMeta(const SkarelTopicMetaEntry& entry, Document* row) {
 }
 
 bool ReadTopicMeta(Document* row, SkarelTopicMetaEntry* entry) {
-  const SkarelInternalDefaults& n = Names();
+  const SkarelInternalDefaults& n = Tags();
   Document* doc = AsMap(row->getValue(n.cftopicmeta()));
   if (!doc) return false;
   SkarelTopicMetaEntry read;
@@ -266,32 +266,32 @@ bool SkarelMetaDecoder::ExtractSkarelTopicMetaEntryTag(const DocValue* value,
   Document* doc = AsMap(value);
   if (!doc) return false;
   tag->Clear();
-  if (const DocValue* upstream = doc->getValue(Names().ftopictagupstreamdesc())) {
+  if (const DocValue* upstream = doc->getValue(Tags().ftopictagupstreamdesc())) {
     if (!AsMap(upstream)) return false;
     ReadUpstream(AsMap(upstream), tag);
-    if (!doc->getArrayDoc(Names().ftopictagcolumnfamilyids())) {
+    if (!doc->getArrayDoc(Tags().ftopictagcolumnfamilyids())) {
       KTRACE(StreamsClient, Err, "json record->src column family err(%d): no cfs", EINVAL);
       return true;  // there are no changes to decode then
     }
     if (!ReadFamilies(doc, tag)) return false;
   }
-  const DocValue* cdcInfo = doc->getValue(Names().ftopictagcdcinfo());
+  const DocValue* cdcInfo = doc->getValue(Tags().ftopictagcdcinfo());
   return !cdcInfo || ReadCdcInfo(cdcInfo, tag->mutable_cdcinfo());
 }
 
 bool SkarelMetaDecoder::ExtractSkarelTopicMetaEntryTag(Document* topicMeta,
                                                        SkarelTopicMetaEntryTag* tag) {
-  return ExtractSkarelTopicMetaEntryTag(topicMeta->getValue(Names().ftopictag()), tag);
+  return ExtractSkarelTopicMetaEntryTag(topicMeta->getValue(Tags().ftopictag()), tag);
 }
 
 bool ReadLcStats(Document* row, LogCompactionProgress* progress) {
-  Document* family = AsMap(row->getValue(Names().cffeedassigns()));
+  Document* family = AsMap(row->getValue(Tags().cffeedassigns()));
   if (!family) return false;
-  const DocValue* value = family->getValue(Names().fassignlcstats());
+  const DocValue* value = family->getValue(Tags().fassignlcstats());
   if (!value) return true;
   Document* stats = AsMap(value);
   int64_t count;
-  if (!stats || !Succeeded(stats->getLong(Names().fassignlcnumfeeds(), count), "numfeeds")) {
+  if (!stats || !Succeeded(stats->getLong(Tags().fassignlcnumfeeds(), count), "numfeeds")) {
     return false;
   }
   progress->set_numfeeds(count);

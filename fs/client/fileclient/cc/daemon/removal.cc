@@ -44,26 +44,26 @@ Task<int> RemoveFile(Op& op, Fid parent, const char* name, Fid file) {
   co_return err;
 }
 
-struct RemoveOptions {
+struct RemovalRules {
   bool hasFid;
   bool recursive;
   bool refusesTables;
 };
 
-Task<int> Remove(Op& op, Fid parent, const char* name, Fid child, RemoveOptions options) {
+Task<int> Remove(Op& op, Fid parent, const char* name, Fid child, RemovalRules rules) {
   InodeTab& itab = *op.client().itab_;
   KivClntFileAttr attr;
-  if (options.hasFid) {
+  if (rules.hasFid) {
     if (int err = co_await LookUpAttr(op, child, &attr)) co_return err;
     child = attr.fid;
   }
-  if (options.refusesTables && attr.fileType == FTKvstore && attr.filesubType == FSTKvTable) {
+  if (rules.refusesTables && attr.fileType == FTKvstore && attr.filesubType == FSTKvTable) {
     co_return AsRefusal(EPERM);
   }
   int err;
   if (attr.fileType != FTDirectory) {
     err = co_await RemoveFile(op, parent, name, child);
-  } else if (options.recursive) {
+  } else if (rules.recursive) {
     err = co_await ops::Rmdirs(op, parent, name);
   } else {
     err = co_await ops::Rmdir(op, parent, name);
@@ -151,9 +151,9 @@ extern "C" {
 KIVO_EXPORT int remove_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseFid* cFid, bool recursive,
                           bool needToCheckKvstoreTable) {
   Call call(fs, {kMinusOne, kCodeAndErrno}, REMOVE_NEEDS);
-  const RemoveOptions options{cFid != nullptr, recursive, needToCheckKvstoreTable};
+  const RemovalRules rules{cFid != nullptr, recursive, needToCheckKvstoreTable};
   if (!call) return call.refusal();
-  return call.Wait(Remove(call.op(), ToFid(pFid), name, ToFid(cFid), options));
+  return call.Wait(Remove(call.op(), ToFid(pFid), name, ToFid(cFid), rules));
 }
 
 KIVO_EXPORT void remove_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, FuseFid* cFid,
@@ -161,8 +161,8 @@ KIVO_EXPORT void remove_async_ll(hdfsFS fs, FuseFid* pFid, const char* name, Fus
                                  CallbackFunc cb, void* cbArg, void*) {
   AsyncCall call(fs, {creds, cb, cbArg}, {kMinusOne, kCode}, g_asyncWASlabs.removeLLWASlab_,
                  REMOVE_NEEDS);
-  const RemoveOptions options{cFid != nullptr, recursive, needToCheckKvstoreTable};
-  if (call) call.Start(ToFid(pFid), Remove(call.op(), ToFid(pFid), name, ToFid(cFid), options));
+  const RemovalRules rules{cFid != nullptr, recursive, needToCheckKvstoreTable};
+  if (call) call.Start(ToFid(pFid), Remove(call.op(), ToFid(pFid), name, ToFid(cFid), rules));
 }
 
 KIVO_EXPORT int unlink_ll(hdfsFS fs, FuseFid* pFid, const char* name) {

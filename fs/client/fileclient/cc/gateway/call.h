@@ -1,6 +1,6 @@
 // A call of the gateway's host, from its entry to its one callback.
 //
-//   Start(g_asyncWASlabs.fileStatWASlab_, {client, QueueOf(fid)}, {cb, arg},
+//   Start(slabs.fileStatWASlab_, {client, QueueOf(fid)}, {cb, arg},
 //         [=](Op& op) -> Task<int> { ... });
 //
 // What the work captures stays until the callback has returned, so the host may be shown it.
@@ -18,6 +18,7 @@
 namespace kivo::fs::gateway {
 
 using Slab = AsyncWASlabs::Slab;
+inline AsyncWASlabs& slabs = g_asyncWASlabs;
 
 struct Completion {
   void operator()(int status) const { cb(arg, status); }

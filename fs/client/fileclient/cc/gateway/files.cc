@@ -13,8 +13,6 @@
 namespace kivo::fs::gateway {
 namespace {
 
-AsyncWASlabs& slabs = g_asyncWASlabs;
-
 // It has no cache and no position, and may be read and written however it was opened.
 class OpenFile final : public InodePlus {
  public:

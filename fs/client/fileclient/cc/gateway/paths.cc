@@ -13,8 +13,6 @@
 namespace kivo::fs::gateway {
 namespace {
 
-AsyncWASlabs& slabs = g_asyncWASlabs;
-
 uint32_t TypeWord(const KivClntFileAttr& attr) { return attr.fileType << 16 | attr.filesubType; }
 
 Where ByPath(uint64_t fs, const char* path, const CredentialsMsg* creds) {

@@ -14,8 +14,6 @@
 namespace kivo::fs::gateway {
 namespace {
 
-AsyncWASlabs& slabs = g_asyncWASlabs;
-
 IpAddr AddressOf(const GniIpAddr& given) {
   IpAddr ip;
   if (given.family == IPV4) ip.CopyFrom(given.address.ipv4);

@@ -43,7 +43,6 @@ void QuonTimer(void*, int) {
 
 void QuonTimerInit() {
   g_isQuon = true;
-  AsyncWASlabs& slabs = g_asyncWASlabs;
   slabs.Init(slabs.client_);
   for (Slab* busy : {slabs.asyncReadWASlab_, slabs.asyncWriteProcWASlab_, slabs.kcWriteWASlab_}) {
     if (busy) busy->SetMaxFreeCount(256);

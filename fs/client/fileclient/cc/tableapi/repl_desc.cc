@@ -9,12 +9,14 @@ namespace {
 constexpr char kNoRepl[] = "hb_repl_t pointer is NULL";
 constexpr char kNoOutput[] = "output pointer is NULL";
 
-KivoDBReplHandle& Handle(pelq_repl_desc_t desc) { return *static_cast<KivoDBReplHandle*>(desc); }
+KivoDBReplHandle& ReplHandle(pelq_repl_desc_t desc) {
+  return *static_cast<KivoDBReplHandle*>(desc);
+}
 
 template <class Work>
 int32_t Change(pelq_repl_desc_t desc, Refusal argument, Work work) {
-  return Checked({{!desc, kNoRepl}, argument, {desc && Handle(desc).isInq, kInProgress}},
-                 [&] { return work(Handle(desc).param); });
+  return Checked({{!desc, kNoRepl}, argument, {desc && ReplHandle(desc).isInq, kInProgress}},
+                 [&] { return work(ReplHandle(desc).param); });
 }
 
 template <class Field, class Value>
@@ -35,8 +37,8 @@ template <class Work>
 int32_t Read(pelq_repl_desc_t desc, const void* output, const char* notOfUpstreams, Work work) {
   return Checked({{!desc, "table descriptor is NULL"},
                   {!output, kNoOutput},
-                  {desc && notOfUpstreams && Handle(desc).tdc.uflag, notOfUpstreams}},
-                 [&] { return work(Handle(desc)); });
+                  {desc && notOfUpstreams && ReplHandle(desc).tdc.uflag, notOfUpstreams}},
+                 [&] { return work(ReplHandle(desc)); });
 }
 
 int32_t ReadFlag(pelq_repl_desc_t desc, bool* flag, std::optional<bool> KivoDBReplParam::* own,
@@ -136,8 +138,8 @@ KIVO_EXPORT int32_t pelq_create_repl(pelq_repl_desc_t* desc) {
 }
 
 KIVO_EXPORT int32_t pelq_repl_destory_config(pelq_repl_desc_t desc) {
-  return Checked({{!desc, "repl handle is NULL"}, {desc && Handle(desc).isInq, kInProgress}},
-                 [&] { delete &Handle(desc); });
+  return Checked({{!desc, "repl handle is NULL"}, {desc && ReplHandle(desc).isInq, kInProgress}},
+                 [&] { delete &ReplHandle(desc); });
 }
 
 KIVO_EXPORT int32_t pelq_repl_set_src(pelq_repl_desc_t desc, const char* path) {
@@ -246,7 +248,7 @@ KIVO_EXPORT int32_t pelq_repl_stats_get_uuid(pelq_repl_desc_t desc, char** uuid)
 }
 
 KIVO_EXPORT int32_t pelq_repl_get_pause(pelq_repl_desc_t desc, bool* on) {
-  if (desc && Handle(desc).tdc.uflag) {
+  if (desc && ReplHandle(desc).tdc.uflag) {
     return Read(desc, on, nullptr, [&](auto& repl) { *on = repl.tdc.udesc.ispaused(); });
   }
   return ReadFlag(desc, on, &KivoDBReplParam::pause, &TableReplicaDesc::ispaused, nullptr);

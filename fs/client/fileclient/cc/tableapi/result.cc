@@ -77,10 +77,10 @@ namespace {
 
 constexpr char kNoResult[] = "result handle is NULL";
 
-KivoDBResultHandle& Handle(pelq_result_t result) {
+KivoDBResultHandle& ResultHandle(pelq_result_t result) {
   return *static_cast<KivoDBResultHandle*>(result);
 }
-const KivoCResult& Row(pelq_result_t result) { return *Handle(result).result; }
+const KivoCResult& Row(pelq_result_t result) { return *ResultHandle(result).result; }
 
 template <class Byte>
 void Lend(StringRef from, const Byte** bytes, size_t* length) {
@@ -161,15 +161,15 @@ KIVO_EXPORT int32_t pelq_result_get_cell(pelq_result_t result, const byte_t* fam
                   {qualLen == 0, "qualifier name len is 0"},
                   {!cell, "cell handle pointer is NULL"}},
                  [&] {
-                   return Handle(result).FindCell(Bytes(family, familyLen),
-                                                  Bytes(qualifier, qualLen), cell);
+                   return ResultHandle(result).FindCell(Bytes(family, familyLen),
+                                                        Bytes(qualifier, qualLen), cell);
                  });
 }
 
 KIVO_EXPORT int32_t pelq_result_get_cell_at(pelq_result_t result, size_t index,
                                             const hb_cell_t** cell) {
   return Checked({{!result, kNoResult}, {!cell, "cell handle pointer is NULL"}}, [&] {
-    const std::span<const hb_cell_t> cells = Handle(result).cells();
+    const std::span<const hb_cell_t> cells = ResultHandle(result).cells();
     if (index >= cells.size()) {
       KTRACE(LibHdfsApi, Err, "Could not retrieve cell at %zu: %d(%s)", index, ERANGE,
              STRERROR(ERANGE));
@@ -186,13 +186,13 @@ KIVO_EXPORT int32_t pelq_result_get_cells(pelq_result_t result, const hb_cell_t*
                   {!cells, "cells pointer is NULL"},
                   {!count, "number of cells pointer is NULL"}},
                  [&] {
-                   *cells = Handle(result).cellPointers();
-                   *count = Handle(result).cells().size();
+                   *cells = ResultHandle(result).cellPointers();
+                   *count = ResultHandle(result).cells().size();
                  });
 }
 
 KIVO_EXPORT int32_t pelq_result_destroy(pelq_result_t result) {
-  return Checked({{!result, kNoResult}}, [&] { delete &Handle(result); });
+  return Checked({{!result, kNoResult}}, [&] { delete &ResultHandle(result); });
 }
 
 KIVO_ALIAS(hb_result_get_key, pelq_result_get_key);

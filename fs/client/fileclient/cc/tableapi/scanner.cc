@@ -183,7 +183,7 @@ namespace {
 
 constexpr char kNoScanner[] = "scanner handle is NULL";
 
-KivoDBScanHandle& Handle(pelq_scanner_t scanner) {
+KivoDBScanHandle& ScanHandle(pelq_scanner_t scanner) {
   return *static_cast<KivoDBScanHandle*>(scanner);
 }
 
@@ -192,9 +192,9 @@ template <class Work>
 int32_t Describe(pelq_scanner_t scanner, Refusals refusals, Work work) {
   if (int err = Refuse({{!scanner, kNoScanner}})) return err;
   if (int err = Refuse(refusals)) return err;
-  return Checked({{Handle(scanner).scanner() != nullptr,
+  return Checked({{ScanHandle(scanner).scanner() != nullptr,
                    "Cannot modify the scanner object after scan has started."}},
-                 [&] { return work(Handle(scanner).kivoScan); });
+                 [&] { return work(ScanHandle(scanner).kivoScan); });
 }
 
 int32_t SetBytes(pelq_scanner_t scanner, StringRef KivoCScan::* field, const void* bytes,
@@ -305,20 +305,20 @@ KIVO_EXPORT int32_t pelq_scanner_set_next_row(pelq_scanner_t scanner, const byte
   return Checked({{!scanner, kNoScanner},
                   {!row, "next row is NULL"},
                   {length == 0, "next row len is 0"},
-                  {scanner && !Handle(scanner).scanner(), "scanner in scanner handle is NULL"}},
-                 [&] { Handle(scanner).scanner()->SetNextRowLocked(Bytes(row, length)); });
+                  {scanner && !ScanHandle(scanner).scanner(), "scanner in scanner handle is NULL"}},
+                 [&] { ScanHandle(scanner).scanner()->SetNextRowLocked(Bytes(row, length)); });
 }
 
 KIVO_EXPORT int32_t pelq_scanner_next(pelq_scanner_t scanner, hb_scanner_cb cb, void* extra) {
   return Started(
-      cb, {{!scanner, kNoScanner}}, [&] { return Handle(scanner).Next(cb, extra); },
+      cb, {{!scanner, kNoScanner}}, [&] { return ScanHandle(scanner).Next(cb, extra); },
       [&](int err) { cb(err, scanner, nullptr, 0, extra); });
 }
 
 KIVO_EXPORT int32_t pelq_scanner_destroy(pelq_scanner_t scanner, hb_scanner_destroy_cb cb,
                                          void* extra) {
   const int err =
-      Checked({{!scanner, kNoScanner}}, [&] { return Handle(scanner).Destroy(cb, extra); });
+      Checked({{!scanner, kNoScanner}}, [&] { return ScanHandle(scanner).Destroy(cb, extra); });
   if (err != 0 && cb) cb(err, scanner, extra);
   return 0;
 }

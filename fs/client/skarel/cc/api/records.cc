@@ -15,25 +15,25 @@ struct Output {
 };
 using Outputs = std::initializer_list<Output>;
 
-using Record = ListenerResultSetFeed;
+using Consumed = ListenerResultSetFeed;
 
-const Record* RecordOf(Checks& check, streams_consumer_record_t cr, Outputs outputs) {
+const Consumed* RecordOf(Checks& check, streams_consumer_record_t cr, Outputs outputs) {
   check.Given(cr, "consumer record is NULL");
   for (const Output& output : outputs) check.Given(output.pointer, output.missing);
-  return check.As<Record>(cr, SKAREL_CONSUMER_RECORD_MAGIC, "Invalid streams_consumer_record_t");
+  return check.As<Consumed>(cr, SKAREL_CONSUMER_RECORD_MAGIC, "Invalid streams_consumer_record_t");
 }
 
 template <class Read>
 int32_t FromRecord(streams_consumer_record_t cr, Outputs outputs, Read read) {
   Checks check;
-  const Record* record = RecordOf(check, cr, outputs);
+  const Consumed* record = RecordOf(check, cr, outputs);
   return check.Run([&] { read(*record); });
 }
 
 template <class Read>
 int32_t FromMessage(streams_consumer_record_t cr, uint32_t index, Outputs outputs, Read read) {
   Checks check;
-  const Record* record = RecordOf(check, cr, outputs);
+  const Consumed* record = RecordOf(check, cr, outputs);
   check.That(record && index < record->getMessageCount(), "Invalid message index");
   return check.Run([&] { read(*record); });
 }
@@ -97,7 +97,7 @@ KIVO_EXPORT int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t 
     std::unique_ptr<ListenerResultSet, decltype(release)> set(
         OneMessageListenerResultSet::New(listener->config()), release);
     const int err = listener->Poll(set.get(), timeout);
-    const std::span<Record*> records = set->EncodeCResultSet();
+    const std::span<Consumed*> records = set->EncodeCResultSet();
     if (records.empty()) return err;
     (void)set.release();  // its record holds it
     // A record begins with its tag, so its address is its handle.
@@ -110,54 +110,55 @@ KIVO_EXPORT int32_t streams_consumer_poll(streams_consumer_t consumer, uint64_t 
 KIVO_EXPORT int32_t streams_consumer_record_get_topic_partition(streams_consumer_record_t cr,
                                                                 streams_topic_partition_t* tp) {
   return FromRecord(cr, {{tp, "topic partition is NULL"}},
-                    [&](const Record& record) { *tp = HandleOf(record.topicFeed()); });
+                    [&](const Consumed& record) { *tp = HandleOf(record.topicFeed()); });
 }
 
 KIVO_EXPORT int32_t streams_consumer_record_get_message_count(streams_consumer_record_t cr,
                                                               uint32_t* num_msgs) {
   return FromRecord(cr, {{num_msgs, "num msg is NULL"}},
-                    [&](const Record& record) { *num_msgs = record.getMessageCount(); });
+                    [&](const Consumed& record) { *num_msgs = record.getMessageCount(); });
 }
 
 KIVO_EXPORT int32_t streams_consumer_record_get_error(streams_consumer_record_t cr, int* error) {
   return FromRecord(cr, {{error, "error is NULL"}},
-                    [&](const Record& record) { *error = record.error(); });
+                    [&](const Consumed& record) { *error = record.error(); });
 }
 
 KIVO_EXPORT int32_t streams_consumer_record_destroy(streams_consumer_record_t cr) {
-  return FromRecord(cr, {}, [](const Record& record) { record.parentResultSet()->DecRefCount(); });
+  return FromRecord(cr, {},
+                    [](const Consumed& record) { record.parentResultSet()->DecRefCount(); });
 }
 
 KIVO_EXPORT int32_t streams_msg_get_key(streams_consumer_record_t cr, uint32_t msg_index,
                                         void** key, uint32_t* key_size) {
   return FromMessage(
       cr, msg_index, {{key, "key is NULL"}, {key_size, "key size is NULL"}},
-      [&](const Record& record) { Show(record.GetMsgKey(msg_index), key, key_size); });
+      [&](const Consumed& record) { Show(record.GetMsgKey(msg_index), key, key_size); });
 }
 
 KIVO_EXPORT int32_t streams_msg_get_value(streams_consumer_record_t cr, uint32_t msg_index,
                                           void** value, uint32_t* value_size) {
   return FromMessage(
       cr, msg_index, {{value, "value is NULL"}, {value_size, "value size is NULL"}},
-      [&](const Record& record) { Show(record.GetMsgValue(msg_index), value, value_size); });
+      [&](const Consumed& record) { Show(record.GetMsgValue(msg_index), value, value_size); });
 }
 
 KIVO_EXPORT int32_t streams_msg_get_offset(streams_consumer_record_t cr, uint32_t msg_index,
                                            int64_t* offset) {
   return FromMessage(cr, msg_index, {{offset, "offset is NULL"}},
-                     [&](const Record& record) { *offset = record.GetMsgOffset(msg_index); });
+                     [&](const Consumed& record) { *offset = record.GetMsgOffset(msg_index); });
 }
 
 KIVO_EXPORT int32_t streams_msg_get_timestamp(streams_consumer_record_t cr, uint32_t msg_index,
                                               int64_t* timestamp, int* ts_type) {
-  return FromMessage(cr, msg_index, {{timestamp, "timestamp is NULL"}}, [&](const Record& record) {
-    *timestamp = record.GetMsgTimestamp(msg_index, ts_type);
-  });
+  return FromMessage(
+      cr, msg_index, {{timestamp, "timestamp is NULL"}},
+      [&](const Consumed& record) { *timestamp = record.GetMsgTimestamp(msg_index, ts_type); });
 }
 
 KIVO_EXPORT int32_t streams_msg_get_producer(streams_consumer_record_t cr, uint32_t msg_index,
                                              char** producer) {
-  return FromMessage(cr, msg_index, {{producer, "producer is NULL"}}, [&](const Record& record) {
+  return FromMessage(cr, msg_index, {{producer, "producer is NULL"}}, [&](const Consumed& record) {
     *producer = const_cast<char*>(record.GetMsgProducer(msg_index).data());
   });
 }

@@ -81,7 +81,7 @@ bool IsFinal(int err) {
 
 // Where the thread's last record went: most go there again, and need not look for it. A host may
 // send its last records as late as at its exit.
-using LastTopic = ThreadLocalStore<TopicRef>;
+using LastTopic = ThreadLocalStore<ProducerTopicRef>;
 
 void ExpirationDone(int32_t, ProducerRecordCommon* record, int, int64_t, void*) { delete record; }
 
@@ -152,7 +152,7 @@ int SkarelProducer::Close() {
 }
 
 void SkarelProducer::ExpireAllProducerIDs() {
-  for (const TopicRef& topic : topics_.All()) {
+  for (const ProducerTopicRef& topic : topics_.All()) {
     for (int i = 0; i < topic->numFeeds(); ++i) {
       auto* record = new ProducerRecordC(nullptr, {}, {}, kSkarelNoTimestamp, true);
       NewRecord expiry{record->cbCtx(), {record, ExpirationDone}, kSkarelNoTimestamp, 1};
@@ -214,7 +214,7 @@ int SkarelProducer::Flush() {
            err, record->key().size(), record->value().size(), bufferPool_.MaxPoolSz());
     return err;
   }
-  TopicRef& lastTopic = LastTopic::getOrCreateLocalStore();
+  ProducerTopicRef& lastTopic = LastTopic::getOrCreateLocalStore();
   if (int err = LookupOrPopulateTopic(*record, &lastTopic)) return err;
   ProducerTopicEntry* topic = lastTopic.get();
   SkarelSendBuffer* buffer = ChoosePartition(*record, *topic);
@@ -228,7 +228,8 @@ int SkarelProducer::Flush() {
   return err;
 }
 
-int SkarelProducer::LookupOrPopulateTopic(const ProducerRecordCommon& record, TopicRef* topic) {
+int SkarelProducer::LookupOrPopulateTopic(const ProducerRecordCommon& record,
+                                          ProducerTopicRef* topic) {
   if (*topic && (*topic)->IsFor(*this, GetNormalizedStreamName(record.topicFullName()))) return 0;
   const SkarelTopicFeed* feed = record.topicFeed();
   if (feed && (*topic = feed->GetCachedTopic(number_)) && !(*topic)->closed()) return 0;
@@ -253,7 +254,7 @@ int SkarelProducer::LookupOrPopulateTopic(const ProducerRecordCommon& record, To
 
 int SkarelProducer::FetchTopicMetadataAndPossiblyCreateTopic(StringRef fullName, bool createTopic,
                                                              const ChangelogSource& source,
-                                                             TopicRef* topic) {
+                                                             ProducerTopicRef* topic) {
   if (fullName.empty()) return EINVAL;
   const std::string name = PrintableName(fullName);
   StringRef path, topicName;
@@ -290,9 +291,9 @@ int SkarelProducer::GetNumPartitionsTopicUniqAndTag(StringRef topicFullName, int
     return EINVAL;
   }
   const StringRef name = GetNormalizedStreamName(topicFullName);
-  TopicRef topic = topics_.Find(name);
+  ProducerTopicRef topic = topics_.Find(name);
   if (!topic || readFromDB) {
-    const TopicRef stale = topic;
+    const ProducerTopicRef stale = topic;
     if (int err = FetchTopicMetadataAndPossiblyCreateTopic(name, createTopic, {}, &topic)) {
       KTRACE(StreamsClient, Err, "Cannot get number of partitions, err %d", err);
       if (stale) topics_.Remove(stale);
@@ -311,7 +312,7 @@ int SkarelProducer::MatchAndPossiblyCreateTopic(StringRef topicFullName,
                                                 uint32_t* topicUniq) {
   const Gate::Pass call(calls_);
   if (!call) return EINVAL;
-  TopicRef topic;
+  ProducerTopicRef topic;
   const int err = FetchTopicMetadataAndPossiblyCreateTopic(GetNormalizedStreamName(topicFullName),
                                                            true, source, &topic);
   if (err == 0 && topicUniq) *topicUniq = topic->topicUniq();

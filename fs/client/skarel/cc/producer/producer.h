@@ -93,10 +93,11 @@ class SkarelProducer final : public SkarelClient {
   ~SkarelProducer() override = default;
 
   [[nodiscard]] int SkarelProducerInit();
-  [[nodiscard]] int LookupOrPopulateTopic(const ProducerRecordCommon& record, TopicRef* topic);
+  [[nodiscard]] int LookupOrPopulateTopic(const ProducerRecordCommon& record,
+                                          ProducerTopicRef* topic);
   [[nodiscard]] int FetchTopicMetadataAndPossiblyCreateTopic(StringRef fullName, bool createTopic,
                                                              const ChangelogSource& source,
-                                                             TopicRef* topic);
+                                                             ProducerTopicRef* topic);
   void ExpireAllProducerIDs();
 
   const uint64_t number_;  // that no other producer of the process ever has

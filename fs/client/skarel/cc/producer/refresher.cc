@@ -55,9 +55,9 @@ void TopicMetadataRefresher::Tell(std::span<const TopicCount> topics) const {
 }
 
 void TopicMetadataRefresher::PruneIdleTopics() {
-  const std::vector<TopicRef> idle = producer_.topics().PruneIdleTopics();
+  const std::vector<ProducerTopicRef> idle = producer_.topics().PruneIdleTopics();
   std::vector<TopicCount> pruned;
-  for (const TopicRef& topic : idle) pruned.push_back({topic->streamTopicName(), 0});
+  for (const ProducerTopicRef& topic : idle) pruned.push_back({topic->streamTopicName(), 0});
   Tell(pruned);
 }
 
@@ -67,14 +67,16 @@ void TopicMetadataRefresher::RefreshTopics(bool refreshAll) {
     std::lock_guard lock(mutex_);
     requested.swap(requested_);
   }
-  std::map<StringRef, std::vector<TopicRef>> byStream;
-  const auto add = [&](const TopicRef& topic) { byStream[topic->streamName()].push_back(topic); };
+  std::map<StringRef, std::vector<ProducerTopicRef>> byStream;
+  const auto add = [&](const ProducerTopicRef& topic) {
+    byStream[topic->streamName()].push_back(topic);
+  };
   if (refreshAll) {
     std::ranges::for_each(producer_.topics().All(), add);
     requested.clear();
   }
   for (const std::string& name : requested) {
-    if (const TopicRef topic = producer_.topics().Find(name)) {
+    if (const ProducerTopicRef topic = producer_.topics().Find(name)) {
       add(topic);
     } else {
       KTRACE(StreamsClient, Err, "TopicEntry not found for requested refresh topic %s",
@@ -98,10 +100,11 @@ void TopicMetadataRefresher::RefreshTopics(bool refreshAll) {
   }
 }
 
-int TopicMetadataRefresher::RefreshBatch(const StreamUse& stream, std::span<const TopicRef> topics,
+int TopicMetadataRefresher::RefreshBatch(const StreamUse& stream,
+                                         std::span<const ProducerTopicRef> topics,
                                          std::vector<TopicCount>* refreshed) {
   std::vector<StringRef> names;
-  for (const TopicRef& topic : topics) names.push_back(topic->topicName());
+  for (const ProducerTopicRef& topic : topics) names.push_back(topic->topicName());
   std::vector<TopicRow> rows;
   const int result = producer_.LookupTopicMetaEntries(stream, names, false, &rows);
   for (size_t i = 0; i < topics.size(); ++i) {

@@ -41,7 +41,7 @@ class TopicMetadataRefresher {
   void Step();
   void PruneIdleTopics();
   void RefreshTopics(bool refreshAll);
-  [[nodiscard]] int RefreshBatch(const StreamUse& stream, std::span<const TopicRef> topics,
+  [[nodiscard]] int RefreshBatch(const StreamUse& stream, std::span<const ProducerTopicRef> topics,
                                  std::vector<TopicCount>* refreshed);
   void Tell(std::span<const TopicCount> topics) const;
 

@@ -55,26 +55,26 @@ TopicMap::~TopicMap() {
   }
 }
 
-TopicRef TopicMap::Find(StringRef fullName) const {
+ProducerTopicRef TopicMap::Find(StringRef fullName) const {
   std::lock_guard lock(topicHashMapMtx_);
   const auto found = topics_.find(fullName);
   return found == topics_.end() ? nullptr : found->second;
 }
 
-std::vector<TopicRef> TopicMap::All() const {
-  std::vector<TopicRef> all;
+std::vector<ProducerTopicRef> TopicMap::All() const {
+  std::vector<ProducerTopicRef> all;
   std::lock_guard lock(topicHashMapMtx_);
   for (const auto& [name, topic] : topics_) all.push_back(topic);
   return all;
 }
 
-TopicRef TopicMap::Apply(StringRef fullName, const Fid& streamFid, SkarelTopicMetaEntry row,
-                         bool mayAdd) {
+ProducerTopicRef TopicMap::Apply(StringRef fullName, const Fid& streamFid, SkarelTopicMetaEntry row,
+                                 bool mayAdd) {
   const auto topic =
       std::make_shared<ProducerTopicEntry>(producer_, fullName, streamFid, std::move(row));
   std::lock_guard lock(topicHashMapMtx_);
   const auto found = topics_.find(fullName);
-  const TopicRef old = found == topics_.end() ? nullptr : found->second;
+  const ProducerTopicRef old = found == topics_.end() ? nullptr : found->second;
   if (!old && !mayAdd) return nullptr;
   if (old && old->streamFid_ == streamFid) {
     if (topic->row_.updateseq() < old->row_.updateseq()) return old;
@@ -117,13 +117,13 @@ void TopicMap::AddSendBuffersToTopicEntry(ProducerTopicEntry* topic, bool isNew)
   }
 }
 
-void TopicMap::Remove(const TopicRef& topic) {
+void TopicMap::Remove(const ProducerTopicRef& topic) {
   std::lock_guard lock(topicHashMapMtx_);
   if (!topic->closed_.exchange(true)) topics_.erase(topic->fullName_);
 }
 
-std::vector<TopicRef> TopicMap::PruneIdleTopics() {
-  std::vector<TopicRef> idle;
+std::vector<ProducerTopicRef> TopicMap::PruneIdleTopics() {
+  std::vector<ProducerTopicRef> idle;
   std::lock_guard lock(topicHashMapMtx_);
   std::erase_if(buffers_, [](const auto& known) { return known.second.expired(); });
   const int maxInactiveCounter = topics_.size() <= 1000 ? 60 : 2;

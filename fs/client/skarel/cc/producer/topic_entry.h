@@ -68,7 +68,7 @@ class ProducerTopicEntry {
   int inactiveCounter_ = 0;             // under the map's mutex
 };
 
-using TopicRef = std::shared_ptr<ProducerTopicEntry>;
+using ProducerTopicRef = std::shared_ptr<ProducerTopicEntry>;
 
 // Any thread may call it. Dropping a topic never waits: its buffers live on until they are empty.
 class TopicMap {
@@ -76,16 +76,17 @@ class TopicMap {
   explicit TopicMap(SkarelProducer& producer) : producer_(producer) {}
   ~TopicMap();
 
-  TopicRef Find(StringRef fullName) const;  // null when there is none
-  std::vector<TopicRef> All() const;
+  ProducerTopicRef Find(StringRef fullName) const;  // null when there is none
+  std::vector<ProducerTopicRef> All() const;
 
   // Takes over a topic's row unless a later one is known, and returns the entry that counts then.
   // Without `mayAdd` that is null for a topic which the map does not have.
-  TopicRef Apply(StringRef fullName, const Fid& streamFid, SkarelTopicMetaEntry row, bool mayAdd);
+  ProducerTopicRef Apply(StringRef fullName, const Fid& streamFid, SkarelTopicMetaEntry row,
+                         bool mayAdd);
   // This very entry, not one that took its place.
-  void Remove(const TopicRef& topic);
+  void Remove(const ProducerTopicRef& topic);
   // Called at intervals: drops and returns those that nobody has sent to for many of them.
-  std::vector<TopicRef> PruneIdleTopics();
+  std::vector<ProducerTopicRef> PruneIdleTopics();
 
  private:
   void AddSendBuffersToTopicEntry(ProducerTopicEntry* topic, bool isNew);
@@ -93,7 +94,7 @@ class TopicMap {
   SkarelProducer& producer_;
 
   mutable std::mutex topicHashMapMtx_;  // guards what follows
-  std::map<std::string, TopicRef, std::less<>> topics_;
+  std::map<std::string, ProducerTopicRef, std::less<>> topics_;
   // By address, also of dropped topics: a partition never has two, whose records could overtake
   // each other.
   std::unordered_map<std::string, std::weak_ptr<SkarelSendBuffer>> buffers_;
