@@ -17,7 +17,7 @@
 #include <cstdint>
 #include <span>
 
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 namespace google::protobuf {
 class MessageLite;

@@ -4,7 +4,7 @@
 #include <sys/eventfd.h>
 
 #include "fs/common/futex.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 #include "fs/rpc/rpc_trace.h"
 
 namespace kivo::fs {

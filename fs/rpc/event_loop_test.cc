@@ -5,7 +5,7 @@
 
 #include <semaphore>
 
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
 namespace {

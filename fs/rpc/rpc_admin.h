@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 #include "fs/rpc/proto_service.h"
 
 namespace kivo::fs {

@@ -6,7 +6,7 @@
 #include <cerrno>
 
 #include "fs/common/trace/stats.h"
-#include "fs/rpc/post.h"
+#include "fs/queues/post.h"
 #include "fs/rpc/rpc_admin.h"
 #include "fs/rpc/rpc_call.h"
 #include "fs/rpc/rpc_connection.h"

@@ -12,8 +12,8 @@
 
 #include "fs/common/net/ipaddr.h"
 #include "fs/common/unique_fd.h"
-#include "fs/rpc/dispatch.h"
-#include "fs/rpc/intrusive_list.h"
+#include "fs/queues/dispatch.h"
+#include "fs/queues/intrusive_list.h"
 #include "fs/rpc/rpc_context.h"
 #include "fs/rpc/rpc_peer.h"
 #include "fs/rpc/rpc_workarea.h"

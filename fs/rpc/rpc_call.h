@@ -30,7 +30,7 @@
 #include <vector>
 
 #include "fs/common/callback.h"
-#include "fs/rpc/intrusive_list.h"
+#include "fs/queues/intrusive_list.h"
 
 namespace google::protobuf {
 class MessageLite;

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "fs/common/net/ipaddr.h"
-#include "fs/rpc/dispatch.h"
-#include "fs/rpc/intrusive_list.h"
+#include "fs/queues/dispatch.h"
+#include "fs/queues/intrusive_list.h"
 
 namespace kivo::fs {
 

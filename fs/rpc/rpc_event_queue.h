@@ -8,8 +8,8 @@
 #include <span>
 
 #include "fs/common/callback.h"
-#include "fs/rpc/dispatch.h"
-#include "fs/rpc/intrusive_list.h"
+#include "fs/queues/dispatch.h"
+#include "fs/queues/intrusive_list.h"
 
 namespace google::protobuf {
 class MessageLite;

@@ -15,8 +15,8 @@
 
 #include "fs/common/net/ipaddr.h"
 #include "fs/common/security/data_encryption.h"
+#include "fs/queues/intrusive_list.h"
 #include "fs/rpc/call_table.h"
-#include "fs/rpc/intrusive_list.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_workarea.h"
 

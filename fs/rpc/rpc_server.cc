@@ -9,7 +9,7 @@
 
 #include "fs/common/cluster/cluster_options.h"
 #include "fs/common/trace/stats.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 #include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
 #include "fs/rpc/rpc_trace.h"

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "fs/common/trace/security_log.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 #include "fs/rpc/rpc_server.h"
 
 namespace kivo::fs::rpctrace {

@@ -11,7 +11,7 @@
 #include "fs/common/security/security.h"
 #include "fs/common/trace/gtrace.h"
 #include "fs/proto/nodeutil_wire.h"
-#include "fs/rpc/thread_id_db.h"
+#include "fs/queues/thread_id_db.h"
 
 namespace kivo::fs {
 namespace {

@@ -13,7 +13,7 @@
 #include "fs/common/security/security.h"
 #include "fs/common/trace/security_log.h"
 #include "fs/proto/security.pb.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
 namespace {

@@ -13,7 +13,7 @@
 #include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_call.h"
 #include "testing/scripted_peer.h"

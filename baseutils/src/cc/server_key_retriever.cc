@@ -7,7 +7,7 @@
 #include "fs/common/trace/security_log.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 #include "fs/rpc/rpc_binding.h"
 #include "fs/rpc/rpc_workarea.h"
 

@@ -8,7 +8,7 @@
 #include "fs/common/rowfmt/arena_new.h"
 #include "fs/common/rowfmt/decimal.h"
 #include "fs/common/rowfmt/document.h"
-#include "fs/common/rowfmt/json_reducer.h"
+#include "fs/common/rowfmt/merge/json_reducer.h"
 #include "testing/rows/random_rows.h"
 #include "testing/rows/reduce_model.h"
 

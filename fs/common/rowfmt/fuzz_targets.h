@@ -5,11 +5,11 @@
 
 #include <string>
 
-#include "fs/common/rowfmt/binary_reducer.h"
 #include "fs/common/rowfmt/document.h"
-#include "fs/common/rowfmt/json_reducer.h"
+#include "fs/common/rowfmt/merge/binary_reducer.h"
+#include "fs/common/rowfmt/merge/json_reducer.h"
+#include "fs/common/rowfmt/merge/partial_decoder.h"
 #include "fs/common/rowfmt/parsed_row.h"
-#include "fs/common/rowfmt/partial_decoder.h"
 
 namespace kivo::fs::fuzz {
 

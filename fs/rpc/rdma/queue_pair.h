@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <span>
 
-#include "fs/rpc/dispatch.h"
-#include "fs/rpc/intrusive_list.h"
+#include "fs/queues/dispatch.h"
+#include "fs/queues/intrusive_list.h"
 #include "fs/rpc/rdma/verbs.h"
 
 namespace kivo::fs {

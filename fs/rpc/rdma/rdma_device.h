@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 #include "fs/rpc/event_loop.h"
 #include "fs/rpc/rdma/verbs.h"
 

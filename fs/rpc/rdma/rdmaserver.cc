@@ -4,7 +4,7 @@
 
 #include "fs/common/thread.h"
 #include "fs/common/trace/stats.h"
-#include "fs/rpc/post.h"
+#include "fs/queues/post.h"
 #include "fs/rpc/rdma/onc_connection.h"
 #include "fs/rpc/rdma/rdma_conn.h"
 #include "fs/rpc/rpc_server.h"

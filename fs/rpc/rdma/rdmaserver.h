@@ -12,7 +12,7 @@
 #include <tuple>
 #include <vector>
 
-#include "fs/rpc/intrusive_list.h"
+#include "fs/queues/intrusive_list.h"
 #include "fs/rpc/local_addresses.h"
 #include "fs/rpc/rdma/rdma_buffer_pool.h"
 #include "fs/rpc/rdma/rdma_device.h"

@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <ctime>
 
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
 namespace {

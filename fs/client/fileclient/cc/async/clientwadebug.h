@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "fs/rpc/intrusive_list.h"
+#include "fs/queues/intrusive_list.h"
 
 namespace kivo::fs {
 

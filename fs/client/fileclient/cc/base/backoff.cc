@@ -12,7 +12,7 @@
 #include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/common/futex.h"
 #include "fs/common/trace/trace.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
 namespace {

@@ -1,5 +1,5 @@
 // One operation of a client: who asks, and how it waits. What has to wait is written once, as a
-// task (fs/rpc/task.h), and has two entries:
+// task (fs/queues/task.h), and has two entries:
 //
 //   Task<int> ops::Unlink(Op& op, Fid parent, std::string name);
 //
@@ -25,8 +25,8 @@
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/base/task_executor.h"
 #include "fs/client/fileclient/cc/base/thread_identity.h"
+#include "fs/queues/task.h"
 #include "fs/rpc/rpc_call.h"
-#include "fs/rpc/task.h"
 
 namespace kivo::fs {
 

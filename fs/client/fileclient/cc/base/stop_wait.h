@@ -5,7 +5,7 @@
 #include <mutex>
 
 #include "fs/client/fileclient/cc/base/op.h"
-#include "fs/rpc/intrusive_list.h"
+#include "fs/queues/intrusive_list.h"
 
 namespace kivo::fs {
 

@@ -12,7 +12,7 @@
 #include "fs/common/futex.h"
 #include "fs/common/thread.h"
 #include "fs/common/trace/trace.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
 namespace {

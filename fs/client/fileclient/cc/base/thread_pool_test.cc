@@ -11,7 +11,7 @@
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/base/client_stats.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
 namespace {

@@ -10,7 +10,7 @@
 
 #include "fs/client/fileclient/cc/base/crew.h"
 #include "fs/common/futex.h"
-#include "fs/rpc/task.h"
+#include "fs/queues/task.h"
 
 namespace kivo::fs {
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/libdb/check.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 #include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_context.h"
 #include "fs/rpc/rpc_program.h"

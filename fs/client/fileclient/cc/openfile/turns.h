@@ -3,8 +3,8 @@
 
 #include <mutex>
 
-#include "fs/rpc/intrusive_list.h"
-#include "fs/rpc/task.h"
+#include "fs/queues/intrusive_list.h"
+#include "fs/queues/task.h"
 
 namespace kivo::fs {
 

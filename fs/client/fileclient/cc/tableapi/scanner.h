@@ -11,7 +11,7 @@
 #include "fs/client/fileclient/cc/tableapi/operation.h"
 #include "fs/client/fileclient/cc/tableops/scan.h"
 #include "fs/client/fileclient/cc/tablerows/get.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
 

@@ -9,7 +9,7 @@
 #include "fs/client/fileclient/cc/scanner/scanner.h"
 #include "fs/client/skarel/cc/listener/callbacks.h"
 #include "fs/client/skarel/cc/open_streams.h"
-#include "fs/rpc/intrusive_list.h"
+#include "fs/queues/intrusive_list.h"
 
 namespace kivo::fs {
 

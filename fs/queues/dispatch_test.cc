@@ -1,4 +1,4 @@
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
-#include "fs/common/rowfmt/binary_reducer.h"
+#include "fs/common/rowfmt/merge/binary_reducer.h"
 
 #include <ctime>
 #include <vector>
 
-#include "fs/common/rowfmt/reduce_emitter.h"
+#include "fs/common/rowfmt/merge/reduce_emitter.h"
 #include "fs/common/rowfmt/rowcol_decoder.h"
 
 namespace kivo::fs {

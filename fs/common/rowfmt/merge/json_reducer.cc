@@ -1,11 +1,11 @@
-#include "fs/common/rowfmt/json_reducer.h"
+#include "fs/common/rowfmt/merge/json_reducer.h"
 
 #include <cstdio>
 #include <optional>
 #include <string>
 
 #include "fs/common/rowfmt/arena_new.h"
-#include "fs/common/rowfmt/json_merge.h"
+#include "fs/common/rowfmt/merge/json_merge.h"
 #include "fs/common/rowfmt/rowcol_decoder.h"
 #include "fs/common/trace/trace.h"
 

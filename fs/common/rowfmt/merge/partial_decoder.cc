@@ -1,10 +1,10 @@
-#include "fs/common/rowfmt/partial_decoder.h"
+#include "fs/common/rowfmt/merge/partial_decoder.h"
 
 #include <cstdio>
 
 #include "fs/common/rowfmt/arena_new.h"
 #include "fs/common/rowfmt/document.h"
-#include "fs/common/rowfmt/json_reducer.h"
+#include "fs/common/rowfmt/merge/json_reducer.h"
 #include "fs/common/rowfmt/row_index.h"
 #include "fs/common/rowfmt/rowcol_decoder.h"
 #include "fs/common/trace/trace.h"

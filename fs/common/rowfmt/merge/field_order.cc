@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/field_order.h"
+#include "fs/common/rowfmt/merge/field_order.h"
 
 #include <algorithm>
 #include <tuple>

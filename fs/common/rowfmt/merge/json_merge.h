@@ -5,9 +5,9 @@
 #include <span>
 
 #include "fs/common/rowfmt/document.h"
-#include "fs/common/rowfmt/field_order.h"
-#include "fs/common/rowfmt/fptree.h"
-#include "fs/common/rowfmt/json_reducer.h"
+#include "fs/common/rowfmt/merge/field_order.h"
+#include "fs/common/rowfmt/merge/fptree.h"
+#include "fs/common/rowfmt/merge/json_reducer.h"
 
 namespace kivo::fs {
 

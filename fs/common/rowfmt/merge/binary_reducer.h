@@ -1,7 +1,7 @@
 // Merges the versions of one column family of a binary row.
 #pragma once
 
-#include "fs/common/rowfmt/row_reducer.h"
+#include "fs/common/rowfmt/merge/row_reducer.h"
 
 namespace kivo::fs {
 

@@ -1,4 +1,4 @@
-#include "fs/rpc/task.h"
+#include "fs/queues/task.h"
 
 #include <gtest/gtest.h>
 

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "fs/common/rowfmt/bytes.h"
-#include "fs/common/rowfmt/delete_list.h"
+#include "fs/common/rowfmt/merge/delete_list.h"
 #include "fs/common/rowfmt/row_meta.h"
 
 namespace kivo::fs {

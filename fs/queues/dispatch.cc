@@ -1,4 +1,4 @@
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 #include <unistd.h>
 
@@ -7,7 +7,7 @@
 #include <queue>
 
 #include "fs/common/futex.h"
-#include "fs/rpc/thread_id_db.h"
+#include "fs/queues/thread_id_db.h"
 
 namespace kivo::fs {
 namespace {

@@ -4,7 +4,7 @@
 #include <functional>
 #include <memory>
 
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
 

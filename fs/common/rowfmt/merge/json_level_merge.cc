@@ -2,7 +2,7 @@
 #include <cstdio>
 
 #include "fs/common/rowfmt/arena_new.h"
-#include "fs/common/rowfmt/json_merge.h"
+#include "fs/common/rowfmt/merge/json_merge.h"
 
 namespace kivo::fs {
 

@@ -27,7 +27,7 @@
 
 #include "fs/common/callback.h"
 #include "fs/common/memory/work_area_pool.h"
-#include "fs/rpc/dispatch.h"
+#include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
 

@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/fptree.h"
+#include "fs/common/rowfmt/merge/fptree.h"
 
 #include <algorithm>
 #include <cerrno>

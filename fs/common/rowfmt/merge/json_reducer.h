@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "fs/common/rowfmt/row_reducer.h"
+#include "fs/common/rowfmt/merge/row_reducer.h"
 
 namespace kivo::fs {
 

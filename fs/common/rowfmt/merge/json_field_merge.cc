@@ -1,6 +1,6 @@
 // Merging the versions of one field or element.
 #include "fs/common/rowfmt/arena_new.h"
-#include "fs/common/rowfmt/json_merge.h"
+#include "fs/common/rowfmt/merge/json_merge.h"
 
 namespace kivo::fs {
 namespace {

@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/binary_reducer.h"
+#include "fs/common/rowfmt/merge/binary_reducer.h"
 
 #include "fs/common/rowfmt/for_test.h"
 

@@ -1,11 +1,11 @@
 // Merging versions of JSON rows, and pieces of one.
-#include "fs/common/rowfmt/json_reducer.h"
+#include "fs/common/rowfmt/merge/json_reducer.h"
 
 #include <list>
 #include <set>
 
 #include "fs/common/rowfmt/for_test.h"
-#include "fs/common/rowfmt/partial_decoder.h"
+#include "fs/common/rowfmt/merge/partial_decoder.h"
 #include "fs/common/rowfmt/row_index.h"
 #include "fs/common/rowfmt/rowcol_decoder.h"
 

@@ -1,4 +1,4 @@
-#include "fs/common/rowfmt/delete_list.h"
+#include "fs/common/rowfmt/merge/delete_list.h"
 
 #include <algorithm>
 #include <functional>
