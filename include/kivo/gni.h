@@ -92,7 +92,8 @@ typedef struct {
    * close. Callbacks are held back while more than 128 writes of the file are under way. */
   void (*fileWrite)(uint64_t fh, const struct iovec* iov, int iovcnt, off_t offset,
                     ssize_t* bytesWritten, bool waitForFlush, GniCallbackFunc cb, void* arg);
-  /* [E] Sends what was written. The handle is gone, whatever the status. */
+  /* [E] Sends what was written; if nothing was, it takes 3 seconds at most, whichever server is
+   * silent. The handle is gone, whatever the status. */
   void (*fileClose)(uint64_t fh, GniCallbackFunc cb, void* arg);
   /* [E] NULL, "" and "default" are the first cluster. `isQuon` makes this process the object store,
    * with the settings of conf/quon-core-site.xml. */

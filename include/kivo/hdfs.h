@@ -55,7 +55,8 @@ hdfsFS hdfsConnectAsUid(const char* host, tPort port, uint32_t uid);
 hdfsFS hdfsConnectNewInstance(const char* host, tPort port);
 hdfsFS hdfsConnectAsUserNewInstance(const char* host, tPort port, const char* user);
 
-/* Not while another call uses the connection, nor any after it. */
+/* Not while another call uses the connection, nor any after it. Once all files are closed it takes
+ * a second at most, whichever server is silent. */
 int hdfsDisconnect(hdfsFS fs);
 
 /* Takes the user's tickets from a file. Returns 0 or an error number. */
@@ -86,7 +87,8 @@ hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, sh
 /* Also tells who writes the size of the container that holds the file's name, its low 32 bits. */
 hdfsFile hdfsOpenFile2(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                        tSize blocksize, tSize* nameSizeInBytes);
-/* The handle is gone in any case. -1: not all that was written has reached the cluster. */
+/* The handle is gone in any case. -1: not all that was written has reached the cluster. If nothing
+ * was, it takes a second at most, whichever server is silent; with RDMA as long as a read may. */
 int hdfsCloseFile(hdfsFS fs, hdfsFile file);
 
 int hdfsSeek(hdfsFS fs, hdfsFile file, tOffset desiredPos);

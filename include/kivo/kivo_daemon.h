@@ -346,7 +346,8 @@ extern uint32_t tier_inum;
 hdfsFile open_ll(hdfsFS fs, FuseFid* f, int flags, int mode, FuseLockCbFunc ralockcb,
                  FuseLockCbFunc raunlockcb, FuseAsyncLockCbFunc ralockacb,
                  FuseAsyncUnlockCbFunc raunlockacb, uint64_t cbarg, bool skipOwnerPermCheck);
-/* Waits for the calls under way. The handle is gone, also when the flush has failed. */
+/* Waits for the calls under way, but not for what is read ahead. The handle is gone, also when the
+ * flush has failed. */
 int closefile_ll(hdfsFS fs, hdfsFile file, bool flush);
 
 /* Lends bytes: gives how many, and sets *eofp if none. `iov` and `pageList`, an array of pointers,

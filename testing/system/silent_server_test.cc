@@ -58,6 +58,9 @@ class Files : public Host {
   Files() {
     Store(fs_, "/far/f");
     read_ = hdfsOpenFile(other_, "/far/f", O_RDONLY, 0, 0, 0);
+    for (size_t i = 0; i < std::size(written_); ++i) {
+      written_[i] = hdfsOpenFile(fs_, ("/far/" + std::to_string(i)).c_str(), O_WRONLY, 0, 0, 0);
+    }
   }
   int Ask() override {
     for (int i = 0; i < kCalls; ++i) {
@@ -66,7 +69,17 @@ class Files : public Host {
         Ended(nullptr, 0);
       });
     }
-    return kCalls;
+    // More buffers than the process sends at a time.
+    for (hdfsFile file : written_) {
+      threads_.emplace_back([this, file] {
+        for (tOffset i = 0; i < 150; ++i) {
+          EXPECT_EQ(hdfsPwrite(fs_, file, i * 100'000, "x", 1), 1);
+        }
+        EXPECT_EQ(hdfsCloseFile(fs_, file), 0);
+        Ended(nullptr, 0);
+      });
+    }
+    return threads_.size();
   }
   void Use() override {
     Store(fs_, "/f");
@@ -85,6 +98,7 @@ class Files : public Host {
   const hdfsFS fs_ = hdfsConnect("default", 0);
   const hdfsFS other_ = hdfsConnectNewInstance("default", 0);
   hdfsFile read_;
+  hdfsFile written_[8];
   std::vector<std::jthread> threads_;
 };
 
@@ -190,9 +204,11 @@ class TableClient : public Host {
       hb_put_t put = pelq::NewPut("/far/t", kKey, kCell);
       hb_mutation_set_bufferable(put, false);
       hb_mutation_send(client_, put, &Answered, nullptr);
-      hb_get_send(client_, pelq::NewGet("/far/t", kKey), &Answered, nullptr);
     }
-    return 2 * kCalls;
+    for (int i = 0; i < kGets; ++i) {
+      hb_get_send(client_, pelq::NewGet("/far/t", "other"), &Answered, nullptr);
+    }
+    return kCalls + kGets;
   }
   void Use() override { PutAndGet("/t"); }
   void Close() override { EXPECT_EQ(pelq::Await(hb_client_destroy, idle_), 0); }
@@ -203,6 +219,7 @@ class TableClient : public Host {
 
  private:
   static constexpr std::string_view kKey = "key";
+  static constexpr int kGets = 300;  // more than a pool ever has threads
   static inline const hb_cell_t kCell = pelq::CellOf("f", "q", "value");
 
   static void Answered(int32_t err, hb_client_t, void* handle, hb_result_t result, void*) {

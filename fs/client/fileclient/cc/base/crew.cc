@@ -145,11 +145,13 @@ size_t Crew::CountStuck() {
   for (const Worker* worker : workers_) ended += worker->ended;
   const bool stands = std::exchange(endedBefore_, ended) == ended;
   size_t stuck = 0;
+  bool isAnyStuck = false;
   for (Worker* worker : workers_) {
     if (!worker->isAtWork) continue;
     const uint64_t now = worker->ended;
     worker->looks = std::exchange(worker->seen, now) == now ? worker->looks + 1 : 0;
     if (worker->looks < 1) continue;
+    isAnyStuck = true;
     if (stands || worker->looks >= kLooksUntilStuck) ++stuck;
     const size_t size = worker->batch.size();
     const size_t next = worker->next.exchange(size);
@@ -157,6 +159,7 @@ size_t Crew::CountStuck() {
     jobs_.insert(jobs_.begin(), worker->batch.begin() + next, worker->batch.end());
     Taken(-static_cast<ptrdiff_t>(size - next));
   }
+  isAnyStuck_ = isAnyStuck;
   return stuck;
 }
 

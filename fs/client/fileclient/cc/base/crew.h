@@ -47,6 +47,9 @@ class Crew {
   // room in it.
   bool IsMine() const { return current_ && current_->crew == this; }
   static bool IsOnAny() { return current_; }
+  // Whether a job should wait for a server that it asks, which is the quickest way as long as all
+  // servers answer. Once a thread of its crew is stuck, it should rather leave the thread.
+  static bool MayWait() { return !current_ || !current_->crew->isAnyStuck_; }
 
  protected:
   ~Crew() = default;
@@ -89,6 +92,7 @@ class Crew {
   const char* const name_;
   const size_t mostAtOnce_;
   std::atomic<size_t> size_ = 0;
+  std::atomic<bool> isAnyStuck_ = false;  // at the last look
   bool getsHelp_ = true;
 
   std::mutex mutex_;  // guards what follows

@@ -108,12 +108,15 @@ Task<int> CallFileServer(Op& op, const FsCall& call, Request* request, Response*
   return RunFsExchange(op, call, exchange, FsDescribe(std::cref(describe)...));
 }
 
-// The same for a thread that waits, in its user's name. Credentials that the request has stay.
+// The same for a thread that waits, in its user's name or that of the request's credentials.
 template <class Request, class Response, class... Describe>
-[[nodiscard]] int CallFileServer(KivClient& client, FsCall call, Request* request,
+[[nodiscard]] int CallFileServer(KivClient& client, const FsCall& call, Request* request,
                                  Response* response, const Describe&... describe) {
-  if constexpr (requires { request->has_creds(); }) call.addsCreds &= !request->has_creds();
-  Op op(client);
+  const CredentialsMsg* creds = nullptr;
+  if constexpr (requires { request->has_creds(); }) {
+    if (call.addsCreds && request->has_creds()) creds = &request->creds();
+  }
+  Op op(client, creds);
   return op.Wait(CallFileServer(op, call, request, response, describe...));
 }
 

@@ -230,6 +230,7 @@ Task<int> FlushPutBuffers(Op& op, Inode& table);
 // The same for those who only want to read what was put: it reports no failed put. `sent`, if any,
 // becomes what it waited for.
 Task<int> WaitForPutBuffers(Op& op, Inode& table, PutBufferList* sent = nullptr);
+Task<int> FlushRange(Op& op, Inode& table, StringRef key);
 
 }  // namespace ops
 }  // namespace kivo::fs

@@ -98,9 +98,6 @@ AsyncReqBuffer WriteQueue::ScheduleAsyncRequest(std::function<void()> job) {
   return done;
 }
 
-WriteQueue::MayWait::MayWait() : may_(++g_WriteQueue.numWaiting_ <= g_WriteQueue.size() / 2) {}
-WriteQueue::MayWait::~MayWait() { --g_WriteQueue.numWaiting_; }
-
 bool WriteQueue::IsOnFlusher() { return g_WriteQueue.IsMine(); }
 
 }  // namespace kivo::fs

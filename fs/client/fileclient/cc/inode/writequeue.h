@@ -67,27 +67,12 @@ class WriteQueue final : private Crew {
   // Whether the calling thread is one of the queue's, which must not wait for its jobs.
   static bool IsOnFlusher();
 
-  // Whether a thread of the process's queue may wait for a server until the end of the scope. While
-  // few do, that is the quickest way to send; but half of them always stay for other servers.
-  class MayWait {
-   public:
-    MayWait();
-    MayWait(const MayWait&) = delete;
-    ~MayWait();
-    explicit operator bool() const { return may_; }
-
-   private:
-    const bool may_;
-  };
-
  private:
   static void FlushWriteDone(void* flush, int err);
   bool IsOverLimit() const { return queued() > kMaxQueued; }
   void Taken(ptrdiff_t buffers) override;
 
   std::mutex initMtx_;  // guards the start
-
-  std::atomic<size_t> numWaiting_ = 0;  // threads in the scope of a MayWait
 
   std::atomic<int> numSending_ = 0;  // buffers that need none
   Condition qfullCond_;              // with the crew's mutex

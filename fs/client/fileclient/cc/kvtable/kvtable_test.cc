@@ -183,7 +183,13 @@ TEST(KvTables, StayOpenForLongerThanALeaveLasts) {
   ASSERT_EQ(client->AddCredentials(&creds, "daemon"), 0);
   const std::shared_ptr<RpcEventQueue> queue = NewRpcEventQueue(client.get());
   KVTable<unsigned> table;
-  ASSERT_EQ(table.Init(client.get(), "/", "kv", UintKey, &creds, queue.get()), 0);
+  if (const ScopedIdentity asDaemon(1); true) {
+    cluster.Inject(kFileServers, PathWalkPlusProc,
+                   {.after = [&](standin::Call&) { cluster.callers().EndLeaves(); }},
+                   cluster.kAlways);
+    ASSERT_EQ(table.Init(client.get(), "/", "kv", UintKey, &creds, queue.get()), 0);
+    cluster.Heal();
+  }
   cluster.callers().EndLeaves();
   EXPECT_EQ(table.Insert(1, "late", 4), 0);
   cluster.callers().EndLeaves();

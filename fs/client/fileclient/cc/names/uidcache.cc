@@ -16,6 +16,7 @@ namespace {
 
 // While one asks, and when no answer comes, the old one is good for so long.
 constexpr uint64_t kGraceMillis = 5000;
+constexpr uint64_t kJustNowMillis = 1000;
 // This host is asked again about one whom it does not know.
 constexpr uint64_t kUnknownHereMillis = 2000;
 
@@ -90,6 +91,12 @@ void UidCache::Doubt(const currentUserInfo& user) {
   if (!user.known) return;
   std::lock_guard lock(mutex_);
   doubted_ = std::max(doubted_.load(), user.known->answer);
+  // What somebody else was told since may be as old, unless that was just now.
+  const auto found = users_.find(KeyOf(user));
+  if (found == users_.end()) return;
+  const KnownUser& last = *found->second;
+  const bool isNew = last.until + kJustNowMillis > NowMillis() + LifetimeMillis();
+  if (!isNew) doubted_ = std::max(doubted_.load(), last.answer);
 }
 
 // Null when it can't be said whether there is such a user. One who can do without an answer does

@@ -109,6 +109,14 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   EXPECT_EQ(user.known->encryptedImpersonationMsg, "youngest");
   EXPECT_EQ(asks(), 2u);
 
+  // What another was told since may have ended, too.
+  int err;
+  EXPECT_TRUE(cache.Ask(0, {}, &err));
+  clock.Advance(std::chrono::seconds(2));
+  cache.Doubt(user);
+  EXPECT_TRUE(update(/*needsMsg=*/false));
+  EXPECT_EQ(asks(), 2u);
+
   // A name is remembered like a number.
   currentUserInfo named{.userName = "root"};
   EXPECT_TRUE(cache.Update(&named, false, true));

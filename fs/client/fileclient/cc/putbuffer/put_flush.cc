@@ -121,8 +121,7 @@ void PutFlush::Run(std::unique_ptr<PutFlush> flush) {
     Op op(client, flush->buffer_->writer);
     const Op::OnThread asWriter(op);
     err = flush->PreparePutRequest();
-    const WriteQueue::MayWait mayWait;
-    if (err == 0 && mayWait) err = op.Wait(flush->SendBatches(op));
+    if (err == 0 && Crew::MayWait()) err = op.Wait(flush->SendBatches(op));
   }
   if (err != 0 || flush->batches_.empty()) return flush->Complete(err);
 

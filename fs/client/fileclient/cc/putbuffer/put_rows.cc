@@ -93,6 +93,14 @@ int TableInode::FlushPutBuffers(uint64_t streamId) {
   return firstError != 0 ? firstError : marked;
 }
 
+Task<int> ops::FlushRange(Op& op, Inode& table, StringRef key) {
+  TableWriter* writer = TableWriter::IfBusy(table);
+  if (!writer) co_return 0;
+  const PutBufferList buffers = writer->SealRange(key);
+  int told;
+  co_return co_await writer->WaitFor(op, buffers, &told);
+}
+
 int TableInode::FlushRange(StringRef key) {
   TableWriter* writer = TableWriter::IfBusy(*this);
   int told;

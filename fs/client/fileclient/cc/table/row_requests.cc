@@ -164,11 +164,17 @@ int UpdateAndGet(const TableProc& proc, Inode& table, const Fid& tablet,
 
 int TableClient::DBGetRPC(Inode& table, const Fid& tablet, GetRequest* req, GetResponse* resp,
                           iovec* iov, Arena* allocator) {
+  Op op(client());
+  return op.Wait(ops::DBGetRPC(op, table, tablet, req, resp, iov, allocator));
+}
+
+Task<int> ops::DBGetRPC(Op& op, Inode& table, Fid tablet, GetRequest* req, GetResponse* resp,
+                        iovec* iov, Arena* allocator) {
   tablet.Put(req->mutable_tablet());
   GetRows data(table, *resp, *allocator);
-  if (int err = CallTableServer(client(), kGet, tablet, req, resp, &data)) return err;
-  *iov = {data.rows().data(), data.rows().size()};
-  return 0;
+  const int err = co_await CallTableServer(op, kGet, tablet, req, resp, &data);
+  if (err == 0) *iov = {data.rows().data(), data.rows().size()};
+  co_return err;
 }
 
 int TableClient::DBMultiTabletGetRPC(Inode& table, MultiTabletGetRequest* req,

@@ -51,11 +51,12 @@ Task<int> CallTableServer(Op& op, const TableProc& proc, const Fid& fid, Request
       data);
 }
 
-// The same for a thread that waits, in its user's name.
+// The same for a thread that waits, in its user's name or that of the request's credentials.
 template <class Request, class Reply>
 [[nodiscard]] int CallTableServer(KivClient& client, const TableProc& proc, const Fid& fid,
                                   Request* request, Reply* reply, RowData* data = nullptr) {
-  Op op(client);
+  Op op(client, request->has_creds() ? &request->creds() : nullptr);
+  request->clear_creds();
   return op.Wait(CallTableServer(op, proc, fid, request, reply, data));
 }
 

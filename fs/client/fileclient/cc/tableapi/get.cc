@@ -19,6 +19,7 @@ int KivoDBGetHandle::Send(KivoDBClientHandle* client, Callback cb, void* context
 }
 
 int KivoDBGetHandle::Prepare() {
+  call_.reset();
   for (KivoCGet& get : gets) {
     if (int err = PrepareSelection(&get.rc)) return err;
   }
@@ -26,8 +27,11 @@ int KivoDBGetHandle::Prepare() {
 }
 
 void KivoDBGetHandle::Run() {
-  const int err = Guarded([this] { return Get(); });
+  bool isAway = false;
+  const int err = Guarded([&] { return Get(&isAway); });
+  if (isAway) return;
   if (err != 0) {
+    call_.reset();
     for (KivoCGet& get : gets) get.result.reset();
     for (hb_result_t made : std::exchange(results_, {})) {
       delete static_cast<KivoDBResultHandle*>(made);
@@ -36,11 +40,21 @@ void KivoDBGetHandle::Run() {
   Finish(err);
 }
 
-int KivoDBGetHandle::Get() {
-  std::vector<ApiCommonGet*> batch;
-  batch.reserve(gets.size());
-  for (KivoCGet& get : gets) batch.push_back(&get);
-  if (int err = apiCommonGet(batch, *pelqInode->inode, {.shouldFlush = true})) {
+int KivoDBGetHandle::Get(bool* isAway) {
+  if (!call_) {
+    batch_.clear();
+    for (KivoCGet& get : gets) batch_.push_back(&get);
+    call_.emplace(batch_, *pelqInode->inode, GetOptions{.shouldFlush = true});
+    const auto answered = [](void* get, int) { static_cast<KivoDBGetHandle*>(get)->RunAgain(); };
+    if (!Crew::MayWait() && call_->AskAway(answered, this)) {
+      *isAway = true;
+      return 0;
+    }
+    call_->Prepare();
+  }
+  const int err = call_->GetAll();
+  call_.reset();
+  if (err != 0) {
     KTRACE(LibHdfsApi, Err, "Could not perform GET operation on table %s: err = %s(%d)",
            NameText(gets[0].tableName).c_str(), STRERROR(err), err);
     return err;

@@ -1,10 +1,12 @@
 // Gets in a caller's hands. That of one row is a multi-get of one, but for its callback.
 #pragma once
 
+#include <optional>
 #include <variant>
 #include <vector>
 
 #include "fs/client/fileclient/cc/tableapi/operation.h"
+#include "fs/client/fileclient/cc/tableops/get_call.h"
 #include "fs/client/fileclient/cc/tablerows/get.h"
 
 namespace kivo::fs {
@@ -23,10 +25,13 @@ class KivoDBGetHandle final : public KivoDBOpHandle {
   int Prepare() override;
   void Run() override;
   void Deliver(int err) override;
-  [[nodiscard]] int Get();
+  // With *isAway the handle may have ended already: RunAgain follows.
+  [[nodiscard]] int Get(bool* isAway);
   [[nodiscard]] int NameFamilies();
 
   Callback cb_;
+  std::vector<ApiCommonGet*> batch_;
+  std::optional<GetCall> call_;       // of the batch, while it is asked for
   std::vector<hb_result_t> results_;  // from a run that has succeeded until Deliver
 };
 

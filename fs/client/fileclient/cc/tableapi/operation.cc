@@ -106,6 +106,11 @@ void KivoDBOpHandle::doWork() {
   Finish(err);
 }
 
+void KivoDBOpHandle::RunAgain() {
+  isRetry_ = false;
+  KivoThreadPool::EnqueuePastLimit(this);
+}
+
 void KivoDBOpHandle::LeftQueue() {
   if (isMutation() && !isRetry_) pelqClient->dequeueMutation(ticket_);
 }

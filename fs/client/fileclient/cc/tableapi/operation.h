@@ -66,8 +66,10 @@ class KivoDBOpHandle : public KivoDBHandle {
   [[nodiscard]] int PrepareSelection(KivoCRowConstraint* rc, std::optional<char> mutationType = {});
   // Starts the prepared handle without the pool, if it can. It leads to one Finish, elsewhere.
   virtual bool StartAtOnce(KivoDBClientHandle::Ticket* /*ticket*/) { return false; }
-  // On a thread of the pool, as the connection's user. It leads to one Finish.
+  // On a thread of the pool, as the connection's user. It leads to one Finish, or to RunAgain from
+  // anywhere.
   virtual void Run() = 0;
+  void RunAgain();
   // Calls Release, and then the caller.
   virtual void Deliver(int err) = 0;
 

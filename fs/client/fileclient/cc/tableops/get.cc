@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/table/reroute.h"
 #include "fs/client/fileclient/cc/table/table_call.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/client/fileclient/cc/tableops/get_call.h"
 #include "fs/common/errors.h"
@@ -46,9 +47,9 @@ class GetCall::Run {
 
  private:
   int Ask(BatchedGetOp& op) {
-    iovec data = {};
-    int err = Send(op, &data);
-    if (err == 0) return TakeReply(op, data);
+    Op thread(table_.client());
+    int err = op.result ? *std::exchange(op.result, {}) : thread.Wait(call_.Send(thread, op));
+    if (err == 0) return TakeReply(op);
     if (Reroute::Moved(err)) {
       const int moved = std::exchange(err, Regroup(err, op, op.getIdxs));
       if (err == 0) return 0;
@@ -69,23 +70,7 @@ class GetCall::Run {
     return err;
   }
 
-  int Send(BatchedGetOp& op, iovec* data) {
-    GetRequest request;
-    if (call_.options_.isChangelog) request.set_isreplop(true);
-    request.set_schemaversion(table_.schemaVersion());
-    auto& keys = *request.mutable_keys();
-    const auto takeBack = [](auto* lent) {
-      lent->UnsafeArenaExtractSubrange(0, lent->size(), nullptr);
-    };
-    const std::unique_ptr<std::remove_reference_t<decltype(keys)>, decltype(takeBack)> lent(&keys);
-    for (const int row : op.getIdxs) keys.UnsafeArenaAddAllocated(&call_.rows[row].asked);
-    const int err = table_.client().DBGetRPC(table_, op.tablet->fid, &request, &op.getResp, data,
-                                             call_.getNewArena(&ClientStats::stgaalloc));
-    if (op.getResp.schemaversionold()) call_.updateSchema = true;
-    return err;
-  }
-
-  int TakeReply(BatchedGetOp& op, const iovec& data) {
+  int TakeReply(BatchedGetOp& op) {
     const int rows = op.getResp.rows_size();
     if (static_cast<size_t>(rows) != op.getIdxs.size()) {
       KTRACE(ApiCommon, Err,
@@ -103,7 +88,7 @@ class GetCall::Run {
       const int row = op.getIdxs[i];
       if (answer.row_status() == 0) {
         call_.rows[row].answer = &answer;
-        call_.rows[row].data = data;
+        call_.rows[row].data = op.data;
       } else if (answer.row_status() == EFBIG || answer.row_status() == ERANGE) {
         (answer.row_status() == EFBIG ? large : moved).push_back(row);
       } else {
@@ -161,7 +146,7 @@ class GetCall::Run {
   Batches ops_;  // still to be sent
 };
 
-void GetCall::Prepare() {
+void GetCall::Copy() {
   const bool isJson = table.json();
   const bool isSkarel = table.skarel();
   rows.resize(gets_.size());
@@ -177,11 +162,17 @@ void GetCall::Prepare() {
     const FilterMsg* filter = get.getFilterMsg();
     if (filter) *asked.mutable_filter() = *filter;
     get.releaseFilterMsg(filter);
+  }
+}
 
-    if (int err = options_.shouldFlush ? table.FlushRange(asked.key()) : 0) {
+void GetCall::Prepare() {
+  if (rows.empty()) Copy();
+  for (size_t i = 0; options_.shouldFlush && i < rows.size(); ++i) {
+    const StringRef key = rows[i].asked.key();
+    if (int err = table.FlushRange(key)) {
       KTRACE(ApiCommon, Err,
              "Failed to flush buffered puts for table %s, in range/key=%s, error = %d",
-             table.name().c_str(), PrintableKey(asked.key()).c_str(), err);
+             table.name().c_str(), PrintableKey(key).c_str(), err);
     }
   }
 }
@@ -251,10 +242,57 @@ int GetCall::Group(std::span<const int> wanted, Batches* batches) {
   return 0;
 }
 
+Task<int> GetCall::Send(Op& op, BatchedGetOp& batch) {
+  GetRequest request;
+  if (options_.isChangelog) request.set_isreplop(true);
+  request.set_schemaversion(table.schemaVersion());
+  auto& keys = *request.mutable_keys();
+  const auto takeBack = [](auto* lent) {
+    lent->UnsafeArenaExtractSubrange(0, lent->size(), nullptr);
+  };
+  const std::unique_ptr<std::remove_reference_t<decltype(keys)>, decltype(takeBack)> lent(&keys);
+  for (const int row : batch.getIdxs) keys.UnsafeArenaAddAllocated(&rows[row].asked);
+  const int err = co_await ops::DBGetRPC(op, table, batch.tablet->fid, &request, &batch.getResp,
+                                         &batch.data, getNewArena(&ClientStats::stgaalloc));
+  if (batch.getResp.schemaversionold()) updateSchema = true;
+  co_return err;
+}
+
+Task<int> GetCall::FlushAndSend(Op& op, BatchedGetOp& batch) {
+  for (size_t i = 0; options_.shouldFlush && i < rows.size(); ++i) {
+    (void)co_await ops::FlushRange(op, table,
+                                   rows[i].asked.key());  // fails in no started operation
+  }
+  co_return co_await Send(op, batch);
+}
+
+bool GetCall::AskAway(CallbackFunc cb, void* arg) {
+  constexpr int kMost = 10'000;  // under way at once
+  static std::atomic<int> numAway = 0;
+  Copy();
+  std::vector<int> all(rows.size());
+  std::iota(all.begin(), all.end(), 0);
+  error_ = Group(all, &first_);
+  if (error_ != 0 || first_.size() != 1 || numAway >= kMost) return false;
+  ++numAway;
+  answered_ = {cb, arg};
+  const auto ended = [](void* arg, int result) {
+    auto* call = static_cast<GetCall*>(arg);
+    --numAway;
+    call->first_[0]->result = result;
+    call->answered_.func(call->answered_.arg, 0);
+  };
+  away_ = std::make_unique<Op>(table.client());
+  away_->Start(QueueOf(table.primaryFid_), FlushAndSend(*away_, *first_[0]), ended, this,
+               {.asIfWaiting = true});
+  return true;
+}
+
 int GetCall::GetFromTablets(std::span<const int> wanted) {
   const SlowTimer timer;
-  Batches batches;
-  if (int err = Group(wanted, &batches)) return err;
+  Batches batches = std::exchange(first_, {});
+  if (int err = error_) return err;
+  if (int err = batches.empty() ? Group(wanted, &batches) : 0) return err;
   if (const long millis = batches.empty() ? 0 : timer.Slow()) {
     KTRACE(ApiCommon, Err, "Get() batching for table %s with fid %s, tablet %s took %ld ms",
            table.name().c_str(), table.primaryFid_.Text().c_str(),
@@ -281,9 +319,13 @@ int GetCall::Finish(int err) {
 int apiCommonGet(std::span<ApiCommonGet* const> kivoGets, Inode& table, const GetOptions& options) {
   GetCall call(kivoGets, table, options);
   call.Prepare();
-  std::vector<int> all(kivoGets.size());
+  return call.GetAll();
+}
+
+int GetCall::GetAll() {
+  std::vector<int> all(rows.size());
   std::iota(all.begin(), all.end(), 0);
-  return call.Finish(call.GetFromTablets(all));
+  return Finish(GetFromTablets(all));
 }
 
 void apiCommonFreeArenas(Arena* head) {

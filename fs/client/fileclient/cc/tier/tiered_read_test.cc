@@ -425,6 +425,23 @@ TEST_P(TieredRead, ReadsAheadInTheReadersName) {
   EXPECT_BYTES(Read(GetParam(), file->inode(), 0, 100, 0, &ann), bytes.substr(0, 100));
 }
 
+TEST_P(TieredRead, NoCloseWaitsForWhatIsReadAhead) {
+  Enable();
+  const std::string bytes = SomeBytes(3 << 20);
+  file = Create("/f", 0, bytes);
+  tier.Offload("/f");
+  file->inode().isOffloaded_ = true;
+  cluster.Inject(kFileServers, AdviseFileProc, Fault::Deliver({.silent = true}), cluster.kAlways);
+  for (uint64_t at = 0; at < bytes.size(); at += 128 << 10) {
+    EXPECT_BYTES(Read(GetParam(), file->inode(), at, 128 << 10), bytes.substr(at, 128 << 10));
+  }
+  ASSERT_TRUE(Eventually([&] { return cluster.calls(kFileServers, AdviseFileProc) > 0; }));
+  const auto start = std::chrono::steady_clock::now();
+  file.reset();
+  client.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
 TEST_F(TierTest, AVolumeThatTheDivaIsSilentAboutHoldsUpNoOther) {
   cluster.AddVolume("other", "/other");
   Enable();

@@ -254,8 +254,7 @@ int SkarelFlushBuffer::SendRows(bool isFirstTry) {
   Inode& table = stream_->inode();
   while (!open_.empty() && pause_.count() == 0) {
     putReq_.set_schemaversion(table.schemaVersion());
-    const WriteQueue::MayWait mayWait;
-    if (!mayWait || (isFirstTry && run_.isSmall())) {
+    if (!Crew::MayWait() || (isFirstTry && run_.isSmall())) {
       isPutAway_ = true;
       break;
     }

@@ -20,8 +20,7 @@
 namespace kivo::fs {
 
 // One thread of the write queue at a time works on it. A pause holds no thread, and no more does
-// the first try of a small put, of which a flush has many, or any put once half of the threads
-// wait.
+// the first try of a small put, of which a flush has many, or any put while a thread is stuck.
 class SkarelFlushBuffer {
  public:
   explicit SkarelFlushBuffer(ReadyRun ready);
