@@ -64,10 +64,11 @@ int Committer::CommitAll(bool sync, Callback callback) {
 
 // A pass leaves a silent server behind, so that the next ones commit for the other streams.
 void Committer::AutoCommit() {
+  Callback callback;  // may end here, without the lock
   Lock lock = MainLock();
   if (listener_.closing()) return;
   autoCommitting_ = std::this_thread::get_id();
-  const Callback callback = autoCommitCb_;
+  callback = autoCommitCb_;
   const CommitRef commit = ChooseAll(/*withThoseOnTheirWay=*/false);
   // A failure is told to the callback and the log, and the next pass commits the same again.
   if (IsStoredBy(lock, commit, std::chrono::steady_clock::now() + kLongestPass, callback)) {

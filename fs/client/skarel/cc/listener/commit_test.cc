@@ -190,7 +190,6 @@ TEST_F(Commit, AutomaticOnesGoOnWhileAnotherStreamsServerIsSilent) {
   const standin::Fid other = streams.AddStream("/r");
   streams.SetTopic(other, "away", 1);
   streams.Append({other, "away", 0}, {StreamMessage{}});
-  Append(0, 3);
   SilenceCommitsFor("away");
   config.SetGroupId("g");
   config.SetAutoCommitEnabled(true);
@@ -198,16 +197,15 @@ TEST_F(Commit, AutomaticOnesGoOnWhileAnotherStreamsServerIsSilent) {
   const Consumer consumer = Open(outcome);
   const SkarelTopicFeed away("/r", "away", 0), *const feeds[] = {&away, &t0};
   ASSERT_EQ(consumer->SubscribeFeeds(feeds, ListenerImpl::REPLACE), 0);
-  Read(*consumer, 4);
-  const auto isCommitted = [&](int64_t offset) {
-    const auto cursor = streams.Cursor(At(0), "g");
-    return cursor && cursor->offset == offset;
-  };
-  EXPECT_TRUE(Eventually([&] { return isCommitted(3); }));
-  Append(0, 1);
   Read(*consumer, 1);
-  AdvanceClock(std::chrono::seconds(6));  // the first pass has waited long enough
-  EXPECT_TRUE(Eventually([&] { return isCommitted(4); }));
+  ASSERT_TRUE(Eventually([&] { return streams.Cursor({other, "away", 0}, "g").has_value(); }));
+  Append(0, 3);
+  Read(*consumer, 3);
+  AdvanceClock(std::chrono::seconds(6));  // that pass has waited long enough
+  EXPECT_TRUE(Eventually([&] {
+    const auto cursor = streams.Cursor(At(0), "g");
+    return cursor && cursor->offset == 3;
+  }));
   EndSilence();
   consumer->Close(kLongMs);
   EXPECT_EQ(outcome->err, 0);

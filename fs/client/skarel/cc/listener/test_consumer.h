@@ -117,7 +117,7 @@ class ConsumerTest : public StreamTest {
   // The server stores them, and does not answer.
   void SilenceCommitsFor(const char* topic) {
     const auto silence = [topic = std::string(topic)](standin::Call& call) {
-      call.delivery.silent |= call.request.message.find(topic) != std::string::npos;
+      call.delivery.silent |= call.request.data.text().find(topic) != std::string::npos;
     };
     cluster.Inject(kTableServers, JsonUpdateAndGetProc, {0, silence}, cluster.kAlways);
   }
