@@ -70,10 +70,6 @@ bool RpcPeer::TakeConnId(uint32_t connId) {
 }
 
 int RpcPeer::KeyShown(RpcConnection* conn, bool isFirst) {
-  if (!anon_) {  // this side has connected, and one answer decides for all connections
-    MarkAuthenticated();
-    return 0;
-  }
   // The blacklist may have grown since the ticket came, and a renewed one may have overtaken it.
   std::shared_ptr<const Ticket> ticket = std::move(conn->peerTicket_);
   if (!ticket || Security::IsTicketBlacklisted(*ticket)) return EACCES;

@@ -55,6 +55,7 @@ struct RpcBindingInstance::Wanted {
   uint64_t peerId = 0;
   bool isAnon = false;
   std::string cluster = {};
+  bool isNamed = false;  // the caller says so
   ServerKeyType keyType = ServerKey;
   bool secure = false;
   int64_t holder = RpcPeer::kNobody;  // of a caller's ticket
@@ -120,6 +121,7 @@ RpcPeer* RpcBindingInstance::GetBindingTo(const RpcBindingRequest& request) {
   wanted.peerId = request.peerid();
   wanted.isAnon = request.isanon();
   wanted.cluster = request.clustername();
+  wanted.isNamed = !wanted.cluster.empty();
   wanted.keyType = request.keytype();
   wanted.secure = request.issecure() ||
                   (wanted.cluster.empty()
@@ -189,7 +191,7 @@ void RpcBindingInstance::Widen(RpcPeer* peer, const Wanted& wanted) {
     }
   }
   if (!wanted.isAnon) peer->anon_ = false;
-  if (wanted.isAnon ? wanted.flags & kKeepAddresses : peer->secure() && wanted.cluster.empty()) {
+  if (wanted.isAnon ? wanted.flags & kKeepAddresses : peer->secure() && !wanted.isNamed) {
     return;
   }
   for (const IpAddr& ip : wanted.ips) {

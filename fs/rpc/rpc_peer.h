@@ -151,7 +151,7 @@ class RpcPeer final : public RpcBinding,
   void SetSessionKey(std::string key);
   void ChangeSessionKey();
   void TakeNextSessionKey(const RpcHeader& header);
-  // The peer has shown the session's key on a connection: with its first frame, or after the
+  // A client has shown the session's key on a connection: with its first frame, or after the
   // handshake. An error closes that connection.
   [[nodiscard]] int KeyShown(RpcConnection* conn, bool isFirst);
   // Whether a new connection, whose first frame brought the holder's ticket, may join those of this

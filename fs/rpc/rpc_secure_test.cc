@@ -223,7 +223,9 @@ TEST_F(SecureRpc, OnlyItsClusterNamesAServersAddresses) {
   for (const uint16_t port : {1, 2}) {
     BindingTo(port, {kServer}, port == 1 ? "test" : "other.cluster");
     BindingTo(port, {kServer}, port == 1 ? "other.cluster" : "test");
-    EXPECT_EQ(BindingTo(port, {kServer}), BindingTo(port, {kServer}, "test"));
+    RpcBinding* const own = BindingTo(port, {kServer}, "test");
+    EXPECT_EQ(BindingTo(port, {kServer, kStranger}), own);
+    EXPECT_EQ(static_cast<RpcPeer*>(own)->addresses_.size(), 1u);
   }
 }
 
@@ -487,6 +489,29 @@ TEST_F(SecureRpc, ServersForgetTheirKeys) {
   standin::ScriptedPeer again(
       {.ip = "127.0.0.2", .port = peer->port(), .serverKey = serverKey_, .others = peer.get()});
   EXPECT_EQ(Ask(server), 0);
+}
+
+// Also where this side has connected. Nothing is done for its user there.
+TEST_F(SecureRpc, AServerMayShowARenewedTicket) {
+  standin::ScriptedPeer peer({.serverKey = serverKey_});
+  uint64_t sequence = 0;
+  peer.Serve(kId, kEcho, [&](standin::Call& call) {
+    Echo(call);
+    RefreshTicketReq request;
+    request.set_encryptedticket(standin::MakeTicket(serverKey_, 0).encryptedticket());
+    standin::Frame renewal;
+    renewal.key = call.reply.key;
+    renewal.header.request = true;
+    renewal.header.program = SecureServerProgramId;
+    renewal.header.procedure = RefreshTicketProc;
+    renewal.header.sequence = ++sequence;
+    renewal.message = request.SerializeAsString();
+    const std::string bytes = EncodeFrame(renewal, standin::Layout::kSecure);
+    call.delivery.edit = [bytes](std::string* reply) { reply->insert(0, bytes); };
+  });
+  RpcBinding* server = BindingTo(peer.port(), {0x7f000001}, kCluster);
+  for (int i = 0; i < 3; i++) EXPECT_EQ(Ask(server), 0);
+  EXPECT_EQ(peer.connections(), 1);
 }
 
 TEST_F(SecureRpc, ShowsRenewedTickets) {

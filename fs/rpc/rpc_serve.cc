@@ -47,7 +47,7 @@ RpcCallContext* RpcBindingInstance::Keep(std::unique_ptr<RpcCallContext> call, R
 
 void RpcBindingInstance::DispatchNewCall(std::unique_ptr<RpcCallContext> arrived, RpcPeer* peer) {
   RpcCallContext* call = Keep(std::move(arrived), peer);
-  peer->served_ = true;
+  if (!call->isAuthRequest_) peer->served_ = true;
   server_.ipStats_[peer->statIdx_].in++;
   call->arrTime_ = GlobalDispatch::CurrentTimeMillis();
   call->peerPort_ = peer->port();

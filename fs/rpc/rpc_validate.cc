@@ -190,10 +190,10 @@ int RpcConnection::ValidateRequest(Frame* frame, const RpcHeader& header) {
       peerKeyType_ = frame->keyType;
     }
   }
-  // A client may authenticate once more where it has shown the key.
+  // Where this side has connected, the answer to its handshake decides. Nothing guards replies
+  // against repetition. A client may authenticate once more where it has shown the key.
   const bool isNews = connectState_ == RpcPeer::Authenticating || peerTicket_;
-  if (!frame->knowsSessionKey || !isNews) return 0;
-  if (!header.request() && peer_->anon_) return 0;  // nothing guards replies against repetition
+  if (!peer_->anon_ || !header.request() || !frame->knowsSessionKey || !isNews) return 0;
   if (int err = peer_->KeyShown(this, isFirst)) return err;
   return closed() ? ECONNRESET : 0;  // with the client's other connections
 }

@@ -104,7 +104,10 @@ Task<int> ops::Create(Op& op, Fid parent, std::string_view name, const KivClntFi
     } else {
       *file = itab.CreateOrUpdate(child, {attr, asked}, InodeTab::Update::kTouch);
       if ((*file)->name().empty()) (*file)->SetName(parent, request.name());
-      if (err == 0) (*file)->LetWrite(op.uid());
+      if (err == 0) {
+        (*file)->LetWrite(op.uid());
+        err = co_await RenewIfOutdated(op, file);
+      }
     }
   }
   if (nameSizeInBytes && response.has_containernumblocks()) {

@@ -176,7 +176,8 @@ int ObjectStore::deleteS3Account(const std::string& domain, const std::string& n
   S3AccountRemoveConfirmRequest end;
   S3AccountRemoveConfirmResponse ended;
   end.set_accountid(begun.accountid());
-  *end.mutable_creds() = begin.creds();
+  // The leave of those from the beginning may have ended while the volumes went.
+  if ((err = client().AddCredentials(end.mutable_creds()))) return err;
   err = StatusFromDiva(client(), DivaS3ServerProgramId, S3AccountRemoveConfirmProc, kMasterDiva,
                        end, &ended);
   if (err == 0) return 0;

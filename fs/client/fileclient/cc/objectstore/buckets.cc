@@ -338,14 +338,14 @@ int ObjectStore::removeS3Bucket(const std::string& name, const std::string& doma
     departure.Begin();  // they may have failed and moved it back
     err = CheckRegistered(client(), domain, name, directory);
   }
-  if (err == ENOENT && !departure.isOurs()) return failed(err);
-  const bool isAsked = err == 0;
-  if (isAsked) err = sendBucketDeleteToDiva(domain, known.bucketprops().accountname(), name);
+  if (err != 0) {
+    if (departure.isOurs()) departure.TakeBack();
+    return failed(err);
+  }
+  err = sendBucketDeleteToDiva(domain, known.bucketprops().accountname(), name);
   // Not known any more: the answer to an earlier try was lost.
   if (err != 0 && err != ENOENT) {
-    const bool isKept =
-        isAsked ? CheckRegistered(client(), domain, name, directory) == 0 : departure.isOurs();
-    if (isKept) departure.TakeBack();
+    if (CheckRegistered(client(), domain, name, directory) == 0) departure.TakeBack();
     return err;
   }
   if (gone != 0) return failed(gone);
