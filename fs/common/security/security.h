@@ -140,8 +140,8 @@ class Security : public DataEncryption {
   // KIVO_TICKETFILE_LOCATION and the default, /tmp/kivoticket_UID.
   static void SetUserTicketPath(std::string path) { TicketFile::SetUserPath(std::move(path)); }
   static std::string GetUserTicketAndKeyFileLocation() { return TicketFile::UserPath(); }
-  // When the file was written last, in seconds; -1 while there is none.
-  time_t GetTicketUpdatedTime() const { return ticketFile_.ModifiedTime(); }
+  // When the file was written last, in nanoseconds; -1 while there is none.
+  int64_t GetTicketUpdatedTime() const { return ticketFile_.ModifiedTime(); }
   bool IsTicketFileUpdated() const { return ticketFile_.IsUpdated(); }  // since it was read
 
   // ---- Tickets that others present

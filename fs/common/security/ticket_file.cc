@@ -121,10 +121,11 @@ void TicketFile::Refresh(TicketAndKeyStore* store) {
   read_ = version;
 }
 
-time_t TicketFile::ModifiedTime() const {
+int64_t TicketFile::ModifiedTime() const {
   const std::string path = Path();
   struct stat status;
-  return Examine(path.empty() ? UserPath() : path, &status) ? status.st_mtim.tv_sec : -1;
+  if (!Examine(path.empty() ? UserPath() : path, &status)) return -1;
+  return status.st_mtim.tv_sec * std::nano::den + status.st_mtim.tv_nsec;
 }
 
 }  // namespace kivo::fs

@@ -39,9 +39,9 @@ class TicketFile {
   // a damaged file come the tickets before the damage; those read earlier stay in force.
   void Refresh(TicketAndKeyStore* store);
 
-  // When the file was written last, in seconds; -1 while there is none. Tells it before the file is
-  // read, too: who remembers the time and then takes a ticket misses no later one.
-  time_t ModifiedTime() const;
+  // When the file was written last, in nanoseconds; -1 while there is none. Tells it before the
+  // file is read, too: who remembers the time and then takes a ticket misses no later one.
+  int64_t ModifiedTime() const;
 
  private:
   std::string Path() const;

@@ -134,7 +134,6 @@ TEST_F(SecureCluster, TheTicketSaysWhoTheUserIs) {
   // A new ticket, with which the user may act for others.
   ticket = Ticket(kUser + 1);
   ticket.set_canuserimpersonate(true);
-  sleep(1);  // the time of a file counts in seconds
   EXPECT_EQ(cluster.diva(0).calls(SecureServerProgramId, RefreshTicketProc), 0u) << "nothing new";
   GiveTicket(ticket);
   while (client->clientUid() == kUser || !client->ImpersonationEnabled_) usleep(10'000);

@@ -154,12 +154,13 @@ void KivClient::WatchTicket() {
   }
   if (*ticketPushes_ > 0) {
     KTRACE(Client, Debug, "ClientMonitorThread: Ticket Refresh in Process, last updated %ld",
-           static_cast<long>(ticketLastRefreshTime_));
+           static_cast<long>(ticketLastRefreshTime_ / std::nano::den));
     return;
   }
-  const time_t modified = Security::GetSecurityInstance()->GetTicketUpdatedTime();
+  const int64_t modified = Security::GetSecurityInstance()->GetTicketUpdatedTime();
   KTRACE(Client, Debug, "ClientMonitorThread: ticket refreshed at %ld modified at %ld",
-         static_cast<long>(ticketLastRefreshTime_), static_cast<long>(modified));
+         static_cast<long>(ticketLastRefreshTime_ / std::nano::den),
+         static_cast<long>(modified / std::nano::den));
   // Also one that is older: somebody has copied it with its time, or set the clock back.
   if (modified != -1 && modified != ticketLastRefreshTime_ && InitTicketRefresh() == 0) {
     ticketLastRefreshTime_ = modified;

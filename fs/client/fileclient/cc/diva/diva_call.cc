@@ -215,6 +215,7 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
   bool allDivasChecked = false;
   int numTries = 0;
   int numNotReady = 0;
+  bool hasNewLeave = false;
   bool wasReset = false;
   while (true) {
     RpcBinding* diva;
@@ -222,6 +223,10 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
     const int err = co_await SendReqToDIVA(op, policy.program, policy.procedure, exchange,
                                            needsMaster, &diva, &status);
     if (err == ECANCELED) co_return err;  // no DIVA is to blame
+    if (err == 0 && status == ETIME && exchange.creds && !std::exchange(hasNewLeave, true)) {
+      const bool isWorthATry = co_await op.RenewLeave();
+      if (isWorthATry) continue;
+    }
     const Answer answer = Judge(policy, err, status);
     // Of a series of tries without an answer the first is told, and each that ends its request.
     if (answer != Answer::kNone || unanswered_ <= 1) {

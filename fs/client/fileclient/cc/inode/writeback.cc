@@ -145,7 +145,8 @@ Task<int> Inode::CheckOverlapAndFlush(Op& op, uint64_t startPos, uint64_t endPos
 // The end of a buffer, however it went. Lets go of the inode, unless nobody else has it.
 void Inode::MarkBufferClean(InodeRef* holder, uint64_t ticket, int err, uint32_t writer) {
   Lock lock(flushMutex_);
-  if (err == EACCES || err == EPERM) {
+  // ETIME: the cluster's leave to act for the writer has ended.
+  if (err == EACCES || err == EPERM || err == ETIME) {
     refusals_.try_emplace(writer, err);
     hasRefusals_ = true;
   } else if (wbufErr_ == 0) {

@@ -221,6 +221,21 @@ TEST_F(WriteBackTest, SendsBytesInTheNameOfTheirWriter) {
   }
 }
 
+// The others who write the file need not care that the process may act for one no more.
+TEST_F(WriteBackTest, OnlyTheWriterWhoseLeaveHasEndedIsRefused) {
+  const ScopedIdentity refused(1001, 1001);
+  Fail(FileWriteMCProc, Fault::Status(ETIME), 2);
+  ASSERT_EQ(Write(0, "no"), 0);
+  {
+    const ScopedIdentity other(1002, 1002);
+    EXPECT_EQ(file->FlushBuffers(), 0);
+    EXPECT_EQ(Write(0, "yes"), 0);
+    EXPECT_EQ(file->FlushBuffers(), 0);
+  }
+  EXPECT_EQ(file->FlushBuffers(), ETIME);
+  EXPECT_EQ(Contents(), "yes");
+}
+
 // A question from before the write, whose answer comes after it, doesn't make the file shorter.
 TEST_F(WriteBackTest, KnowsItsSizeBetterThanLateAnswers) {
   const uint64_t asked = calls(GetattrProc);

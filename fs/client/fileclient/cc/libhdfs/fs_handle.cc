@@ -28,7 +28,8 @@ constexpr uint32_t kNoUid = 0xffffffff;
 int FindUser(KivClient& client, const char* name, uint32_t uid, SavedIdentity* user) {
   if (!name && uid == kNoUid) return 0;
   if (!client.MayImpersonate()) {
-    if (client.HadImpersonation()) return EACCES;
+    const bool isOwn = name ? client.IsOwnName(name) : uid == client.clientUid();
+    if (client.HadImpersonation() && !isOwn) return EACCES;
     KTRACE(LibHdfsApi, Err,
            "Impersonation is disabled; all attempts at impersonation will use the process user");
     return 0;

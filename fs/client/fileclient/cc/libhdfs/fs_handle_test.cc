@@ -29,6 +29,16 @@ TEST_F(FsHandle, ServesItsUserForLongerThanALeaveLasts) {
   hdfsDisconnect(fs);
 }
 
+TEST_F(FsHandle, NobodyNeedsARightToActForHimself) {
+  const hdfsFS before = hdfsConnectAsUid("default", 0, 1);
+  EXPECT_TRUE(before);
+  home.GiveTickets({.mayActForOthers = false});
+  AdvanceClock(std::chrono::seconds(31));  // when the client looks at it
+  EXPECT_TRUE(Eventually([] { return !hdfsConnectAsUid("default", 0, 1); }));
+  EXPECT_TRUE(hdfsConnectAsUid("default", 0, getuid()));
+  hdfsDisconnect(before);
+}
+
 TEST_F(FsHandle, OnlyWhoMayNotWriteIsRefused) {
   const hdfsFS owner = hdfsConnectAsUser("default", 0, "daemon");
   const hdfsFS other = hdfsConnectAsUser("default", 0, "bin");

@@ -90,6 +90,13 @@ TEST_F(CidCacheTest, AContainerIsLookedUpWhenItIsNotKnownOrTooOld) {
   EXPECT_EQ(Read(kRoot), 0);
   EXPECT_EQ(lookups(), 2u);
 
+  // The user's leave has ended while the DIVA was away.
+  cache.SetNoDelete(kRoot, false);
+  const ScopedIdentity user(1001, 1001);
+  cluster.Inject(DivaProgramId, diva::ContainerLookupProc, Fault::Status(ETIME));
+  EXPECT_EQ(Read(kRoot), 0);
+  EXPECT_EQ(lookups(), 4u);
+
   // For a snapshot the container itself is asked for.
   cache.AddSnapMapEntry(kSnapshot, kRoot);
   cache.AddSnapMapEntry(kSnapshot, kRoot + 1);

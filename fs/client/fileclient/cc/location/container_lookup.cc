@@ -103,7 +103,10 @@ Task<int> CidCache::AskForContainers(Op& op, const DivaPolicy& policy,
   request.set_needtirngwinfo(needTirnGwInfo || client_.isTirnGateway_);
   request.set_ipv6support(true);
   if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
-  co_return co_await divas_->Call(op, policy, request, response);
+  Task<int> call = divas_->Call(
+      op, policy,
+      {&request, response, &StatusOf<diva::ContainerLookupResponse>, request.mutable_creds()});
+  co_return co_await std::move(call);
 }
 
 FServer* CidCache::FindServer(const Server& server, bool compareServerBindings) {

@@ -94,7 +94,11 @@ Task<int> CidCache::ReportNodeFailure(Op& op, uint32_t cid, RpcBinding* binding,
   DivaPolicy policy = kReport;
   policy.givesUp = !waits;
   policy.givesUpSoon = client_.isKvStoreClient_;  // which can do without a DIVA
-  int err = co_await divas_->Call(op, policy, request, &response);
+  Task<int> call =
+      divas_->Call(op, policy,
+                   {&request, &response, &StatusOf<diva::ContainerOnFileServerFailResponse>,
+                    request.mutable_creds()});
+  int err = co_await std::move(call);
   if (err == EAGAIN || err == ESRCH || err == EROFS) {  // it gave up
     if (client_.isKvStoreClient_) {
       err = EAGAIN;  // its only server is asked again

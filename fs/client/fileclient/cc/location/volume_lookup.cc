@@ -98,7 +98,10 @@ Task<int> CidCache::LookUpVolume(Op& op, const std::string& volname,
   diva::ContainerRootLookupResponse response;
   DivaPolicy policy = kRootLookup;
   policy.awaitsStart = opening;
-  if (int err = co_await divas_->Call(op, policy, request, &response)) {
+  Task<int> call = divas_->Call(op, policy,
+                                {&request, &response, &StatusOf<diva::ContainerRootLookupResponse>,
+                                 opening ? nullptr : request.mutable_creds()});
+  if (int err = co_await std::move(call)) {
     static std::atomic<bool> printOnceFlag = true;  // callers try names that need not exist
     if (printOnceFlag.exchange(false)) {
       KTRACE(Cidcache, Err, "Lookup of volume %s failed for DIVA, error %d, wantMirror %d",

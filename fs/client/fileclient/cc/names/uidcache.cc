@@ -17,7 +17,7 @@ namespace {
 // While one asks, and when no answer comes, the old one is good for so long.
 constexpr uint64_t kGraceMillis = 5000;
 constexpr uint64_t kJustNowMillis = 1000;
-// This host is asked again about one whom it does not know.
+// It is asked again about a name, or by this host about anybody, that was not known.
 constexpr uint64_t kUnknownHereMillis = 2000;
 
 std::atomic<uint64_t> g_numbers = 0;
@@ -130,7 +130,9 @@ UidCache::UserPtr UidCache::Fetch(const Key& key, bool canDoWithout, int* err) {
     user.groups = GroupsOf(found);
     user.name = found.name;
   }
-  return GoodFor(std::move(user), LifetimeMillis());
+  // Who connects for somebody new is served as soon as there is such a user.
+  const bool isAwaited = !user.exists && !name.empty();
+  return GoodFor(std::move(user), isAwaited ? kUnknownHereMillis : LifetimeMillis());
 }
 
 std::shared_ptr<const KnownUser> UidCache::Ask(uint32_t uid, const std::string& name, int* err) {

@@ -124,6 +124,15 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   EXPECT_EQ(named.known->uid, 0u);
   EXPECT_EQ(asks(), 1u);
 
+  // One whom nobody has may come soon.
+  currentUserInfo awaited{.userName = "nobody-yet"};
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_TRUE(cache.Update(&awaited, false, true));
+    EXPECT_FALSE(awaited.known && awaited.known->exists);
+    EXPECT_EQ(asks(), 1u);
+    clock.Advance(std::chrono::seconds(2));
+  }
+
   // Users who have not come again make room for others.
   cluster.on<diva::ResolveUserRequest, diva::ResolveUserResponse>(
       DivaProgramId, diva::ResolveUserProc, [](const auto& request, auto& reply, standin::Call&) {
