@@ -4,10 +4,8 @@ find_program(CCACHE_PROGRAM ccache)
 if(CCACHE_PROGRAM)
   # What uses a precompiled header is only cacheable when ccache may overlook macros. It may not
   # overlook time stamps: it would keep the objects of headers that changed while they compiled.
-  # What follows -Xclang names that header by a path of this working tree; if the path counted, and
-  # not only what the header holds, no two trees would share an object.
-  set(CCACHE_COMMAND env CCACHE_DEPEND=1 CCACHE_IGNOREOPTIONS=-Xclang
-      CCACHE_SLOPPINESS=pch_defines,time_macros
+  # The header names this working tree's files, so other trees can't use it, nor what is compiled with it.
+  set(CCACHE_COMMAND env CCACHE_DEPEND=1 CCACHE_SLOPPINESS=pch_defines,time_macros
       CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE_PROGRAM})
   set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE_COMMAND})
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE_COMMAND})

@@ -53,7 +53,7 @@ struct Call {
   int connection = 0;  // counts the connections of that server
   int life = 0;        // counts how often that server was stopped
   Delivery delivery;
-  std::shared_ptr<RdmaLink> rdma;  // to the caller's memory, if he has connected
+  std::shared_ptr<RdmaLink> rdma;  // to the caller's memory, if it has connected
 
   // Runs, on the connection's thread, if the reply may not have reached the caller in time: it was
   // delayed, spoiled or withheld, or it was among the last on a connection that ended.

@@ -18,7 +18,7 @@ namespace kivo::fs::standin {
 namespace {
 
 constexpr size_t kDepth = 256;  // of the send queue
-constexpr int kRepeats = 17;    // so many replies tell a client that his key has arrived
+constexpr int kRepeats = 17;    // so many replies tell a client that its key has arrived
 
 }  // namespace
 

@@ -68,10 +68,10 @@ class RdmaListener {
   uint16_t port() const { return port_; }
 
   // Takes in what the header of a request tells, puts the answer to that into the reply's, and
-  // gives the call the caller's connection, if he had this one when he called.
+  // gives the call the caller's connection, if it was there already when the caller sent this.
   void Greet(Call* call);
 
-  // Ends all connections. A client is refused until he has called again.
+  // Ends all connections. A client is refused until it has called again.
   void Disconnect();
 
  private:

@@ -37,8 +37,8 @@ class IdleThreads {
     Futex(woken, FUTEX_WAKE, 1);
   }
 
-  // For a pool whose threads call it again when they leave work behind. So who brings many small
-  // jobs does not pay a system call for each.
+  // For a pool whose threads call it again when they leave work behind. So a thread that brings
+  // many small jobs does not pay a system call for each.
   void WakeOneUnlessComing(std::unique_lock<std::mutex> lock) {
     if (numComing_ == 0) WakeOne(std::move(lock));
   }

@@ -24,7 +24,7 @@ class ReadMostlyMutex {
   void lock_shared() { Mine().mutex.lock(); }
   void unlock_shared() { Mine().mutex.unlock(); }
 
-  // Makes the writer a reader, before any other writer has his turn.
+  // Makes the writer a reader without letting go: no other writer gets the lock in between.
   void downgrade() {
     for (Stripe& stripe : stripes_) {
       if (&stripe != &Mine()) stripe.mutex.unlock();

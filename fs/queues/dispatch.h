@@ -106,9 +106,9 @@ class GlobalDispatch {
   static int TimeTillFirstEvent();
   // The event wait is over: posts need no wake-up until the queue has run dry again.
   static void MarkInDispatch();
-  // For who keeps the event wait of another thread's queue from ending: if the queue sleeps, runs
-  // the step on the calling thread in its place. What that posts is left to the queue's thread.
-  // False when nothing has run; else what the step returns.
+  // If another thread's queue sleeps, runs the step on the calling thread in its place. The caller
+  // holds a lock without which that thread can't leave its event wait. What the step posts is left
+  // to the queue's thread. False when nothing has run; else what the step returns.
   static bool RunInPlace(int instance, uint32_t queue, bool (*step)(void* arg), void* arg);
 
   // The callbacks that a queue of the calling thread's instance ran last, oldest first.

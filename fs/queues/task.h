@@ -211,7 +211,8 @@ class Driver {
 
 // ---- Waiting for what others do
 
-// One who waits in a list, which its owner guards with a lock.
+// A waiter in a list, which the list's owner guards with a lock. It stays until its callback
+// starts.
 struct WaiterWA {
   WaiterWA* next = nullptr;
   CallbackFunc cb = nullptr;
@@ -252,8 +253,8 @@ class Condition {
     if (waiters_) WakeOldestFirst();
   }
 
-  // For who waits for something else, too: cb(arg, 0) runs in NotifyAll, unless the waiter is
-  // removed before.
+  // For a waiter that something else may wake, too: cb(arg, 0) runs in NotifyAll, unless the waiter
+  // is removed before.
   void Add(WaiterWA* waiter, CallbackFunc cb, void* arg) {
     AddAsyncWaiter(waiter, &waiters_, cb, arg, 0);
   }

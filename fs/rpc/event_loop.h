@@ -11,7 +11,7 @@
 
 namespace kivo::fs {
 
-// Whoever owns a socket. Told of the socket's readiness on the loop's thread.
+// The owner of a socket. Told of the socket's readiness on the loop's thread.
 class SocketHandler {
  public:
   // events are epoll's: EPOLLIN, EPOLLOUT, EPOLLERR, EPOLLHUP, EPOLLRDHUP, often several at once.
@@ -47,7 +47,8 @@ class EventLoop {
   void Remove(int socket, SocketHandler* handler);
 
  private:
-  std::mutex awake_;  // held by the loop's thread but for its wait, and by who takes its place
+  // Held by the loop's thread except while it waits, and by a thread that runs a step in its place.
+  std::mutex awake_;
   UniqueFd epoll_;
   UniqueFd wakeUp_;  // an eventfd
   std::array<epoll_event, 64> events_;

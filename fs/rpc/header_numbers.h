@@ -13,7 +13,7 @@ namespace kivo::fs {
 
 class RpcHeader;
 
-// Writes them as RpcHeader would, for who adds each field once, in its order there.
+// Writes them as RpcHeader would, for code that adds each field once, in its order there.
 class HeaderNumbers {
  public:
   void Add(int field, uint64_t value) {

@@ -68,7 +68,7 @@ TEST_F(Admin, OnlyThisHostClosesConnections) {
   request.set_host(0x0a010101);
   standin::Frame frame =
       client.Request(RpcAdminServerProgramId, RemoveIpFromBindingProc, request.SerializeAsString());
-  frame.header.ipv4 = {0x7f000001};  // so he says
+  frame.header.ipv4 = {0x7f000001};  // so the stranger says
   frame.header.port = 1;
   standin::FrameSocket stranger(ConnectFrom("127.1.0.1", port), standin::Layout::kPlain);
   ASSERT_EQ(stranger.Send(frame), 0);

@@ -110,7 +110,7 @@ int RpcPeer::ChooseKey(const RpcWorkArea& wa, bool firstRequest, FrameKey* with,
                        std::string* header) {
   if (int err = OfferNextSessionKey(header)) return err;
   if (wa.isReply_) return ChooseReplyKey(*wa.context, with);
-  if (anon_ && !sessionKey_.empty()) {  // a client, who opened the session with a ticket of his own
+  if (anon_ && !sessionKey_.empty()) {  // a client that opened the session with its own ticket
     with->key = AsKey(sessionKey_);
     return 0;
   }

@@ -182,7 +182,7 @@ class RpcThr {
   static void InitDIVARpcStats(int64_t addr);
   static inline std::atomic<DIVARpcStats*> divaRpcStats_ = nullptr;
   static void CopyRpcSlabInfo();  // brings its rows about memory up to date
-  // For who fetches calls for Java, or answers them without waiting. A reply that says "busy"
+  // For code that fetches calls for Java, or answers them without waiting. A reply that says "busy"
   // counts as a rejection.
   static void CountFetchedCall(RpcBinding* binding, RpcCallContext* context);
   static void CountReply(RpcBinding* binding, RpcCallContext* context, bool replyWithEBusy);

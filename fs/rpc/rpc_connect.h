@@ -20,7 +20,7 @@ class RpcServer;
 void GiveUpEarly(int socket);
 
 // Has the system close the connection once the peer's host has been silent, or the peer has read
-// nothing of what waits for him, for the time-out of a call, so that calls without one end too.
+// nothing of what was sent, for the time-out of a call, so that calls without one end too.
 void StartKeepalive(int socket);
 
 }  // namespace kivo::fs

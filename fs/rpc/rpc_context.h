@@ -52,7 +52,7 @@ class RpcCallContext : public ListNode<struct OfRpcConnection>, public ListNode<
 
   int sock() const { return sock_; }  // that it came on, which may have closed since; else -1
 
-  // The caller has left the bulk data in his memory, for RpcBinding::GetData to read by RDMA.
+  // The caller has left the bulk data in its memory, for RpcBinding::GetData to read by RDMA.
   bool hasRdmaPayload() const { return state_ == WaitingForRdmaDataRead; }
 
   // ---- Of an ONC call that came by RDMA; else null and 0. The reply is put into the transport's

@@ -35,7 +35,7 @@ struct RpcEvent : ListNode<struct InRpcEventQueue> {
   uint32_t cbQid = 0;  // where the result is judged; 0: on the thread that notices it
 
   int err = 0;       // of the last try, then of the whole
-  int numTries = 0;  // kept by whoever judges
+  int numTries = 0;  // counted by the Judge
   RpcEventQueue* eventQueue = nullptr;
   GlobalDispatchWA gWA;
 };

@@ -66,8 +66,8 @@ struct RpcBindingInstance::Wanted {
     if ((natIp.has_address() || b.natIp_.has_address()) && !natIp.Equals(b.natIp_)) return false;
     return (b.flags() & kClient) == (flags & kClient) && FitsSecurity(b);
   }
-  // A caller is who he says he is only as far as a plain cluster cares. So a secure server is never
-  // one binding with a caller, whichever of them came first, nor are callers of two users.
+  // Only a plain cluster believes what a caller says of itself. So a secure server never shares a
+  // binding with a caller, whichever of them came first, nor do callers of two users.
   bool FitsSecurity(const RpcPeer& b) const {
     if (!secure && !b.secure()) return true;
     if (isAnon != b.anon_) return false;
@@ -287,7 +287,7 @@ void RpcBindingInstance::Accept(UniqueFd socket, uint16_t srcPort, bool isONC) {
   if (!watchesAccepted_) CloseStrangers();
 }
 
-// Whoever has not shown who he is within the time of a call does not keep his connection, unless it
+// A peer that has not shown who it is within the time of a call loses its connection, unless that
 // has joined those of a client that has: they may simply have served all calls so far.
 void RpcBindingInstance::CloseStrangers() {
   using namespace std::chrono;
@@ -392,8 +392,8 @@ RpcPeer* RpcBindingInstance::FindExistingOrCreateAnon(const RpcConnection& conn,
     {
       std::lock_guard lock(wkBindingMtx);
       peer = FindOrCreate(wanted);
-      // In a secure cluster whoever repeats what the client has said gets a binding of his own. So
-      // does the client itself, if it counts its connections anew or finds no room.
+      // In a secure cluster a stranger that repeats what the client has said gets another binding.
+      // So does the client itself, if it counts its connections anew or finds no room.
       if (peer->secure() && !(peer->MayJoin(holder, header.connid()) && peer->HasRoom())) {
         peer = Create(wanted);
       }

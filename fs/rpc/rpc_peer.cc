@@ -19,7 +19,7 @@ namespace {
 
 // Whether the peer may reach the caller's memory by RDMA to serve this call. If so, giving the call
 // up must close all TCP connections: a server uses any RDMA connection of the call's binding, also
-// a later one, and only so does the caller come back to him as a new binding.
+// a later one, and only so does the caller come back to the server as a new binding.
 bool MayLendMemory(const RpcPeer& peer, const RpcWorkArea& wa) {
   constexpr uint16_t kOldFileRead = 22, kFileRead = 122;  // only their messages tell
   if (!peer.rdmaEndPoint() || wa.isReply_) return false;

@@ -185,7 +185,7 @@ TEST_F(RpcToPeer, CallsEndWhateverHappens) {
     if (n % 12 == 0) call.delivery.delay = milliseconds(n % 1500);
     if (n % 13 == 0) call.delivery.pieceSize = 1 + n * 7 % 5000;
     if (n % 14 == 0) call.delivery.cut = n * 997 % 100000;
-    if (n % 15 == 0) std::this_thread::sleep_for(milliseconds(n % 1200));  // his socket fills up
+    if (n % 15 == 0) std::this_thread::sleep_for(milliseconds(n % 1200));  // the socket fills up
   });
   std::atomic<int> good = 0, callers = kThreads;
   std::vector<std::jthread> threads;

@@ -90,7 +90,8 @@ TEST_F(RpcReceive, AReplyOutlivesItsConnection) {
   EXPECT_EQ(reply.header.procedure, 10);
 }
 
-// Who does not take his replies has to wait with further calls, so that he cannot fill the memory.
+// A client that does not read its replies gets no further calls served, so it can't fill the
+// memory.
 TEST_F(RpcReceive, CallsWaitForASlowReader) {
   constexpr int kCalls = 30;
   RpcConnection::mostUnanswered_ = 64 << 10;  // a few of them

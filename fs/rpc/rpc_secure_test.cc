@@ -186,7 +186,7 @@ TEST_F(SecureRpc, ServesClients) {
   EXPECT_EQ(standin::FrameClient(port_).Call(kId, kEcho, request_, &reply_), ECONNRESET);
 }
 
-// Whoever answers for another cluster's name could list a server of ours beside his own.
+// A server that answers for another cluster's name could list one of this cluster's as its own.
 TEST_F(SecureRpc, OnlyItsClusterNamesAServersAddresses) {
   constexpr uint32_t kServer = 0x7f010001, kStranger = 0x7f010002;
   const struct {
@@ -236,14 +236,14 @@ TEST_F(SecureRpc, TellsThatTheTicketIsRefused) {
   EXPECT_EQ(Ask(BindingTo(port_, {0x7f010001, 0x7f010002}, kCluster)), kErrInvalidTicket);
 }
 
-// Whoever says that he is a server of a secure cluster gets none of its calls.
+// A stranger that says it is a server of a secure cluster gets none of its calls.
 TEST_F(SecureRpc, StrangersDoNotBecomeTheServer) {
   for (const bool ownClusterIsSecure : {true, false}) {
     SCOPED_TRACE(ownClusterIsSecure);
     partOfSecureCluster = ownClusterIsSecure;
     standin::ScriptedPeer peer({.serverKey = serverKey_});
     peer.Serve(kId, kEcho, Echo);
-    // He comes after the server is known by name, or before.
+    // The stranger comes after the server is known by name, or before.
     if (ownClusterIsSecure) BindingTo(peer.port(), {0x7f000001}, kCluster);
     standin::FrameSocket stranger(ConnectFrom("127.1.0.1", port_), ownClusterIsSecure
                                                                        ? standin::Layout::kSecure

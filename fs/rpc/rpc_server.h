@@ -72,8 +72,8 @@ class RpcServer {
   void AcceptONCRequestsOnlyFrom(const char* subnetStr, CallbackFunc cb, void* cbarg);
   bool AcceptsONCFrom(const IpAddr& ip) const;
 
-  // RpcBinding::CreateAnonRdmaOnc for who must not wait, and the end of that binding. Both take
-  // effect in order with the calls that the same thread hands in.
+  // RpcBinding::CreateAnonRdmaOnc for threads that must not wait, and the end of that binding. Both
+  // take effect in order with the calls that the same thread hands in.
   void OpenRdmaOnc(uint32_t sock, uint32_t ipv4, uint16_t listenPort, uint16_t peerPort,
                    std::shared_ptr<RdmaEndPointBase> endPoint);
   void CloseRdmaOnc(uint32_t sock);

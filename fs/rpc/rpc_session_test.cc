@@ -25,8 +25,8 @@ constexpr const char* kSecret = "for the client's eyes only";
 constexpr uint32_t kClient = 1000, kOther = 1001;  // users
 constexpr uint32_t kHeld = 600;                    // a program that answers when the test does
 
-// Keeps the binding of whoever calls, by his ticket's user and the call's number. With kCallBack it
-// also calls him back, with the number and some data, before it answers.
+// Keeps the binding of each caller, by its ticket's user and the call's number. With kCallBack it
+// also calls the caller back, with the number and some data, before it answers.
 class Register final : public RpcProgram {
  public:
   enum : uint16_t { kKeep = 1, kCallBack = 2 };

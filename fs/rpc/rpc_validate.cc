@@ -126,7 +126,7 @@ int RpcConnection::ValidateEncryption(const Frame& frame, const RpcHeader& heade
     return EFAULT;
   }
   // A rejection may come in the clear: the server may have found no key to seal it with. A caller
-  // who has yet to show his has been asked nothing.
+  // that has yet to show its key has been asked nothing.
   const bool isStranger = peer_->anon_ && connectState_ != RpcPeer::Connected;
   if (program == ReservedProgramId && frame.prefix.messageSize <= BlockPool::kBlockSize &&
       !isStranger) {

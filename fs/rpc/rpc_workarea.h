@@ -15,9 +15,9 @@ namespace kivo::fs {
 class RpcConnection;
 class RpcPeer;
 
-// Whoever starts a call on a dispatcher queue brings the record, usually inside a work area of his
-// own, and leaves it alone until the callback has started; then it can serve the next call. So
-// starting a call allocates nothing.
+// The code that starts a call on a dispatcher queue brings the record, usually inside a work area
+// of its own. From then on the record is the engine's, until its callback starts; the callback may
+// use it for the next call, or free it. So starting a call allocates nothing.
 //
 // Code outside the RPC engine only stores it. In the engine it belongs to the module's thread.
 class RpcWorkArea : public ListNode<struct InRpcQueue>,
@@ -50,7 +50,7 @@ class RpcWorkArea : public ListNode<struct InRpcQueue>,
   std::span<const uint8_t> serializedMsg;  // a reply that came serialized
   RpcCallContext* context;                 // the call that is answered, or whose data is read
 
-  // How he learns of the end. Without a callback a thread waits for it.
+  // How the owner learns of the end. Without a callback a thread waits for it.
   CallbackFunc doneCB_;
   void* cbarg_;
   uint16_t srcCpuQid_;  // where the callback runs
@@ -74,8 +74,8 @@ class RpcWorkArea : public ListNode<struct InRpcQueue>,
   RpcWorkArea* callNext_;  // in the call table
 };
 
-// Gives the reply's message to the caller of the record and learns where he wants its bulk data.
-// False when he does not want any; wa->err then tells whether the message failed to parse.
+// Parses the reply's message for the record's owner and tells where the bulk data belongs. False
+// when the owner takes none; wa->err then tells whether the message failed to parse.
 bool TakeReply(RpcWorkArea* wa, std::span<const uint8_t> message, size_t dataLength,
                bool rdmaPayload, std::span<const iovec>* buffers);
 

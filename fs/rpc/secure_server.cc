@@ -84,8 +84,8 @@ void SecureServer::RefreshTicket(RpcPeer* peer, RpcCallContext* ctx) {
     RpcWorkArea wa = {};
   };
   const int err = TakeNewTicket(peer, *ctx);
-  // Tickets can be seen on the wire. Whoever has become another user, or has other rights, has to
-  // connect anew, and to show that he holds the key as well.
+  // Tickets can be seen on the wire. A peer that has become another user, or has other rights, has
+  // to connect anew, and to show that it holds the key as well.
   auto* answer = new Answer{.impostor = err == EACCES ? peer : nullptr};
   if (err) {
     answer->reply.set_status(EINVAL);

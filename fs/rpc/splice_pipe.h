@@ -31,8 +31,8 @@ class SplicePipe {
   bool used() const { return used_; }
 
   // Moves the first bytes of `pages` to the socket and returns how many; the next call is to begin
-  // with those that follow. 0 when the socket is full, or when the pipe has turned itself off: the
-  // caller then sends them himself.
+  // with those that follow. 0 when the socket is full, or when the pipe has turned itself off: then
+  // the pages go by an ordinary write.
   size_t ConnWriteViaSplice(int socket, std::span<const iovec> pages);
 
   // Before the socket is closed: what it has not sent yet must not leave later.

@@ -23,7 +23,7 @@ inline constexpr char kAces[] = "ace";  // the attribute that holds access contr
 // Those of the rights that the caller has: by the node's expression for a right, else by its mode.
 uint32_t Granted(const Node& node, const CredentialsMsg& creds, uint32_t access);
 
-// Whether a stored expression holds for a caller, who has the role named like his user, and for a
+// Whether a stored expression holds for a caller, whose only role is named like its user, and for a
 // node of at least the age and size that it names. Nothing for a text that is no expression.
 std::optional<bool> Holds(const std::string& stored, const CredentialsMsg& creds, const Node& node);
 

@@ -55,7 +55,7 @@ class Callers {
   // credentials are left out.
   std::map<Caller, uint64_t> Take();
 
-  // For the services: puts a leave to act for the user into his credentials, and takes note of a
+  // For the services: puts a leave to act for the user into these credentials, and takes note of a
   // request. The latter returns the status that refuses it, or 0. The location service refuses
   // nobody.
   void AddLeave(CredentialsMsg* user);

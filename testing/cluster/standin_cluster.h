@@ -87,7 +87,7 @@ class StandInCluster : public Procedures {
   void Fill(const Fid& directory, int files);
 
   // The bytes of reads and writes by the way they took, and the reads that a client sent again
-  // because he found them damaged.
+  // because it found them damaged.
   struct Traffic {
     std::atomic<uint64_t> byTcp, byRdma, checksumRetries;
   } traffic = {};

@@ -92,7 +92,7 @@ TEST_P(Whole, WhatIsSentIsReadAndASuccessorGoesOn) {
 
 INSTANTIATE_TEST_SUITE_P(Consumer, Whole, testing::Bool());
 
-// ---- One consumer in a restless cluster. With the parameter his budget is always spent.
+// ---- One consumer in a restless cluster. With the parameter its budget is always spent.
 
 class Restless : public Model, public testing::WithParamInterface<bool> {
  protected:
@@ -372,7 +372,7 @@ class Members : public Model, public testing::WithParamInterface<std::tuple<bool
 
     Consumer consumer;
     std::string name;
-    std::atomic<bool> rests = false;  // he polls no more for a while
+    std::atomic<bool> rests = false;  // it does not poll for a while
     std::jthread thread = {};
   };
   struct Message {
@@ -444,7 +444,7 @@ class Members : public Model, public testing::WithParamInterface<std::tuple<bool
     member->consumer->Close(kLongMs);
     members.erase(member);
   }
-  // The server hears nothing of one member, until it has expelled him.
+  // The server hears nothing of one member, until that is expelled.
   void SilenceOne() {
     const auto owners = streams.Owners(stream, "t", "g");
     if (owners.empty()) return;

@@ -22,7 +22,7 @@ class FileCalls {
   static std::unique_ptr<FileCalls> OfLibrary();
   virtual ~FileCalls() = default;
 
-  // For the calls that follow. His group has his number.
+  // Who makes the calls that follow. The group has the user's number.
   virtual void Become(uid_t user) = 0;
 
   // Open files have the numbers that the caller gives them.

@@ -166,7 +166,7 @@ class Group {
   using Offsets = std::array<int64_t, kPartitions>;
   struct Member {
     Group* group;
-    Offsets floor;  // what had been committed when he got each partition
+    Offsets floor;  // what had been committed when the member got each partition
   };
 
   static void Assigned(streams_topic_partition_t* tps, uint32_t count, void* ctx) {

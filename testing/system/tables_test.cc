@@ -152,7 +152,8 @@ TEST_F(RestlessTableTest, HoldsWhatAMapHolds) {
   }
 }
 
-// Writers with callbacks share a table; each of the others has his own, whose failures are his.
+// Writers with callbacks share a table. Each of the others has a table of its own, so that the
+// failures that a flush tells are its own, too.
 TEST_F(RestlessTableTest, EveryAcceptedRowIsStoredOrItsWriterTold) {
   static constexpr int kWriters = 4, kUntold = -1000, kRefused = -1001;
   const int numRows = 3 * FromEnvironment("TABLE_STEPS", 800);

@@ -19,8 +19,8 @@
 // a command that fails tells it.
 //
 // With --renewals the ticket for a secure cluster lasts ten seconds and is renewed every two. Its
-// holder may act for other users, for each of whom the location service gives him a leave that
-// lasts an hour, or as many seconds as --leaves says.
+// holder may act for other users: for each of them the location service gives a leave that lasts an
+// hour, or as many seconds as --leaves says.
 //
 // With --rdma file data travels by RDMA, in the network of testing/rdma_network.h; where there can
 // be none, the exit status is 77. A command fails if none of its data went that way, or if it had

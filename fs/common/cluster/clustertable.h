@@ -116,12 +116,12 @@ class KIVO_EXPORT FCClusterConfParser {
   bool disableNameCache = false;
   bool umaskPresentInConf = false;
   bool chunkSizePresentInConf = false;
-  uint64_t chunkSize = 0;  // holds when it is present
-  uint64_t fuseChunkSize = 2 << 20;
+  uint64_t chunkSize = 0;            // holds when it is present
+  uint64_t fuseChunkSize = 2 << 20;  // counts, not that of KivClientInitParams
   bool useKivoTableMappingRules = true;
-  bool hbaseAvailable = false;
-  bool bailOutOnLibMismatch = true;
-  std::string workingDir;
+  bool hbaseAvailable = false;       // no effect
+  bool bailOutOnLibMismatch = true;  // counts, not that of KivClientInitParams
+  std::string workingDir;            // no effect: that of InterfaceOptions counts
   std::optional<KivoTableMappingRules> tableMappingRules;
   static inline std::atomic<int> globalUmask = 022;
 

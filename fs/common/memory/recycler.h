@@ -12,7 +12,8 @@
 
 namespace kivo::fs {
 
-// Keeps up to twice `kKept` objects, for good. They have a member `T* nextRetired`. Nobody waits.
+// Keeps up to twice `kKept` objects, for good. They have a member `T* nextRetired`. No thread waits
+// for another.
 template <class T, size_t kKept>
 class Recycler {
  public:

@@ -140,8 +140,8 @@ class OsslDyn {
   // Finds a function's address. Returns -1 when the library has none that does the same.
   static int linkSym(OsslSlot* slot, SharedLibrary* library);
 
-  // Shared by those who draw random bytes or make cipher contexts, which use what OpenSSL frees
-  // when it ends at the process's exit: it waits for them.
+  // Held shared while random bytes are drawn or cipher contexts made. OpenSSL frees what these use
+  // when the process exits, and waits up to a second for them before.
   static inline std::shared_timed_mutex inUse;
 
  private:

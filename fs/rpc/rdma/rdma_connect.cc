@@ -174,7 +174,7 @@ void RdmaServerHelper::RdmaHandleConnectRequest(RdmaServer* server, const rdma_c
   }
   const auto found =
       server->rdmaConnHashTable.find({peer.ipaddr(), peer.rdmaport(), peer.hostid()});
-  // Anybody can write a peer's identity into his request.
+  // Anybody can write a peer's identity into a request.
   const bool known =
       found != server->rdmaConnHashTable.end() && found->second->ep->HasAddress(source.ip);
   if (!known || found->second->state == RdmaConn::Connected) {

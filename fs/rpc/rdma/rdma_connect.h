@@ -1,8 +1,8 @@
 // The two ends of a connection between RPC peers.
 //
-// The caller connects and tells who he is; the callee accepts only a peer whom he knows from TCP.
-// Then the caller's headers bring the key of his memory, the callee's answer that he has it, and
-// from there on the callee reads and writes that memory.
+// The caller connects and tells who it is; the callee accepts only a peer that it knows from TCP.
+// Then the caller's headers bring the key of its memory, the callee's answer that the key is there,
+// and from then on the callee reads and writes that memory.
 #pragma once
 
 #include "fs/rpc/rdma/rdma_conn.h"

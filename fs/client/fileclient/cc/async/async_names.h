@@ -7,6 +7,9 @@
 // alone and keeps the outputs and, unless they are said to be copied, names and other inputs. Fids
 // and credentials are always copied; without credentials the calling thread's user asks. EINVAL
 // for a null work area, name or needed output.
+//
+// The daemon's and the gateway's calls (daemon/call.h, gateway/call.h) start the same tasks
+// directly.
 #pragma once
 
 #include <cstdint>

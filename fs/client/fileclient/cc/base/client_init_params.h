@@ -11,7 +11,10 @@ namespace kivo::fs {
 // 0 stands for the built-in value unless its line says otherwise.
 struct KivClientInitParams {
   // Log lines
-  std::string allTrace;      // the level of all modules, a name as SetClientTracing takes it
+  // The level of all modules, a name as SetClientTracing takes it. The cluster table has set it
+  // from the same key (fs.kivo.trace) when the process starts; then this one counts, unless it is
+  // empty.
+  std::string allTrace;
   int slowOpsThreshold = 0;  // milliseconds from which on an operation is logged as slow
 
   // Requests
@@ -31,18 +34,18 @@ struct KivClientInitParams {
   bool hardMountOverridden = false;
 
   // Reading and writing
-  int memPoolSize = 2560;  // pages of 8 KiB in shared memory
-  bool readBuffering = true;
+  int memPoolSize = 2560;     // pages of 8 KiB in shared memory
+  bool readBuffering = true;  // no effect
   int maxRAThreads = 0;
-  int javaRAThreadsPerStream = 2;
+  int javaRAThreadsPerStream = 2;  // no effect
   bool aggregateWrites = true;
   bool flushUnaligned = false;
   bool flushInline = false;  // in the writer's thread
   int numWriters = 0;
   int overriddenDefaultNumberOfThreads = 0;
   bool idleFlusherEnabled = true;
-  int idleFlusherTimeout = 3;  // seconds
-  uint64_t fuseChunkSize = 2 << 20;
+  int idleFlusherTimeout = 3;        // seconds
+  uint64_t fuseChunkSize = 2 << 20;  // no effect: that of the cluster table counts
   uint16_t maxRWClientSlabBufs = 1024;
   bool quonDirectTieredDataRead = true;
 
@@ -50,7 +53,7 @@ struct KivClientInitParams {
   bool disableDirentCache = false;
   uint64_t uidCacheTimeoutSeconds = 1800;  // 0: no cache
   bool resolveUserAtServer = false;
-  std::string spoofedUser = "root";
+  std::string spoofedUser = "root";  // no effect, like the next three
   int spoofedUid = 0;
   std::string spoofedGroup = "root";
   int spoofedGid = 0;
@@ -79,7 +82,7 @@ struct KivClientInitParams {
   size_t scanPrefetchBytes = 0;
   bool asyncSubscriptionCallbackEnabled = false;
 
-  bool bailOutOnLibMismatch = true;
+  bool bailOutOnLibMismatch = true;  // no effect: that of the cluster table counts
   unsigned highMemoryThresholdPercentageToDie = 0;
 
   // For entry points that want another number of flushers than the usual one. A negative number

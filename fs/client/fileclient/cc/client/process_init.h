@@ -32,8 +32,8 @@ struct CommonInitOptions {
 [[nodiscard]] int common_init(const CommonInitOptions& options);
 [[nodiscard]] int hadoop_common_init(const KivClientInitParams& params);
 
-// The start for a process that opens its first client without an interface of its own: both halves
-// if it has settings, else the first. Any thread may call it at any time.
+// Starts any process, not only those that run Java: both halves of the start with settings, without
+// them the first. Each new client calls it, on any thread.
 [[nodiscard]] int JavaInit(const KivClientInitParams* params, int numRpcThreads);
 
 // How long a request may take with all its tries, 30 to 904 seconds. Else -1, below also EINVAL in

@@ -10,6 +10,8 @@
 namespace kivo::fs::gateway {
 namespace {
 
+// Puts are not buffered. Set by the host (pelqBraskSetProcAsQuon); not the g_isQuon of
+// base/switches.h, which is set when the gateway starts.
 std::atomic<bool> g_IsQuon = false;
 
 void* Pointer(uint64_t handle) { return FromHandle<void>(handle); }
