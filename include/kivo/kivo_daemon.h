@@ -153,7 +153,7 @@ typedef struct AsyncWork {
   struct AsyncWork* anext;
   struct AsyncWork* aprev;
 } AsyncWork;
-/* Lent to the daemon, for its queue of those who wait for the lock, until it calls back. */
+/* Lent to the daemon, for its queue of requests that wait for the lock, until it calls back. */
 typedef struct FuseLockWA {
   int qid;
   LockMode mode;

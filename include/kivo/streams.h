@@ -56,16 +56,16 @@
  *   streams.consumer.default.stream                    whose topics and groups are listed
  *   streams.negativeoffset.record.on.eof     false     offset -1001 tells a partition's end
  *
- * With "latest" a consumer gets what is sent after he has subscribed. Without a group.id that goes
+ * With "latest" a consumer gets what is sent after it has subscribed. Without a group.id that goes
  * for topics and partitions that are made later, too, but new topics that match a pattern are read
- * from where they end when he notices them. A group misses nothing from a partition's first commit
+ * from where they end when it notices them. A group misses nothing from a partition's first commit
  * on. If a server did not answer during the subscription, its partitions begin with the messages
  * whose time is at most a minute before that: some may be older, and those that a producer has
  * dated further back are missed.
  *
- * A member of a group who stops polling keeps his partitions, and their messages wait for him; new
+ * A member of a group that stops polling keeps its partitions, and their messages wait for it; new
  * members get none of them. With streams.async.subscription.callback.enabled in the cluster's
- * settings he gives them up without a poll.
+ * settings it gives them up without a poll.
  */
 #ifndef KIVO_STREAMS_H_
 #define KIVO_STREAMS_H_
@@ -242,8 +242,8 @@ int32_t streams_consumer_record_destroy(streams_consumer_record_t cr);
 
 /* ---- Commits and positions. A cursor is the offset of the next message to read. */
 
-/* ECANCELED when another member has committed the partition since he took it over. Of one that the
- * consumer does not have, nothing is stored, and no error told. */
+/* ECANCELED when another member has committed the partition since this one took it over. Of one
+ * that the consumer does not have, nothing is stored, and no error told. */
 int32_t streams_consumer_commit_sync(streams_consumer_t consumer,
                                      const streams_topic_partition_t* tps, const int64_t* cursors,
                                      uint32_t tps_size);

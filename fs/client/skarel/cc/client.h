@@ -210,7 +210,7 @@ class SkarelClient : public SkarelMagic {
                                    int64_t* outOffsets, int timeoutMs) const;
 
  protected:
-  // For a partition that has no message as late as asked: its last offset, from a consumer who
+  // For a partition that has no message as late as asked: its last offset, from a consumer that
   // reads it. The answer is then the one behind, and the time INT64_MAX.
   virtual std::optional<int64_t> LastSeqNumIfConsumed(const SkarelTopicFeed&) { return {}; }
 

@@ -10,7 +10,7 @@ namespace {
 
 constexpr StringRef kMetaTabletLookupKey = "";
 
-// `asker` is what the log says of him when there is no tablet.
+// `asker` is how the log names the caller when there is no tablet.
 int FindMetaTablet(Inode& table, const char* asker, TabletRef* tablet) {
   const int err = table.GetTabletEntry(kMetaTabletLookupKey, tablet);
   if (err != 0) KTRACE(StreamsClient, Err, "GetTabletEntry %sfailed with error %d", asker, err);

@@ -21,7 +21,7 @@ namespace kivo::fs {
 
 class SkarelClient;
 
-// A stream's table, held open. Who puts rows into its buffers flushes them himself.
+// A stream's table, held open. Nothing here flushes its puts: the code that makes them does.
 class SkarelStreamInfo {
  public:
   SkarelStreamInfo(StringRef name, InodeRef inode) : streamName_(name), inode_(std::move(inode)) {}
@@ -62,7 +62,7 @@ class StreamUse {
   StreamUse(const StreamUse&) = delete;
   StreamUse& operator=(const StreamUse&) = delete;
 
-  // A stream that the client keeps is used in any case; `canCache` makes him keep a new one. EINVAL
+  // A stream that the client keeps is used in any case; `canCache` makes it keep a new one. EINVAL
   // for all that can't be opened as a stream, ENOTCONN in a forked child, or the user's error.
   [[nodiscard]] int Open(const SkarelClient& client, StringRef path, bool canCache = true);
   // Ends the use, if there is one, and returns `err`. After ESTALE, of either sign, the next use

@@ -37,15 +37,15 @@ class SkarelTopicFeed : public SkarelMagic {
   int32_t topicFeedIndex() const { return topicFeedIndex_; }
   void SetTopicFeedID(int32_t id) { topicFeedID_ = id; }
   void SetTopicFeedIndex(int32_t index) { topicFeedIndex_ = index; }
-  // Where a consumer begins who is to begin at the end; -1 if not known.
+  // Where a consumer begins that is to begin at the end; -1 if not known.
   int64_t maxSeqNumAtCreate() const { return maxSeqNumAtCreate_; }
   void SetMaxSeqNumAtCreate(int64_t seq) { maxSeqNumAtCreate_ = seq; }
 
   uint64_t hash() const;
   bool equals(const SkarelTopicFeed& other) const;
 
-  // What the producer of that number last knew of the topic, if that is still there. It spares him
-  // the search for the name.
+  // What the producer of that number last knew of the topic, if that is still there. It spares the
+  // producer the search for the name.
   std::shared_ptr<ProducerTopicEntry> GetCachedTopic(uint64_t producer) const;
   void SetCachedTopic(uint64_t producer, const std::shared_ptr<ProducerTopicEntry>& topic) const;
 

@@ -1,4 +1,4 @@
-// For those who have a stream's table without a StreamUse.
+// For code that has a stream's table without a StreamUse.
 #pragma once
 
 #include <cstdint>

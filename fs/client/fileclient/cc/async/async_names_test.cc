@@ -108,7 +108,7 @@ TEST_F(AsyncNamesTest, NobodyIsServedInAnothersName) {
   }
   EXPECT_EQ(Senders<ReadlinkRequest>(ReadlinkProc), (Uids{1001, 1002}));
 
-  // The thread's user counts as it is at the entry, and nothing of him stays on the queue.
+  // The thread's user counts as it is at the entry, and the queue's thread keeps no user.
   std::future<int> asBob;
   {
     const ScopedIdentity thread(1002, 2002);

@@ -37,7 +37,7 @@ class RealClock final : public Clock {
     std::unique_lock lock(mutex_);
     wake_.wait_for(lock, time, [stop] { return (stop && *stop) || StopsWith::IsSet(); });
   }
-  // With the lock, nobody is between the look at his `stop` and his sleep.
+  // With the lock, no thread is between the look at its `stop` and its sleep: it would miss this.
   void WakeAll() {
     std::lock_guard lock(mutex_);
     wake_.notify_all();

@@ -37,9 +37,9 @@ void GetTime(uint32_t* sec, uint32_t* husec);
 
 // Waits, but not on when `stop` is set: KivClient::closeInProgress for what is done for a client.
 void SleepFor(std::chrono::milliseconds time, const std::atomic<bool>* stop = nullptr);
-// For those who would set a timer: true when the clock has let the time pass without one.
+// For code that would set a timer: true when the clock has let the time pass without one.
 bool SkipSleep(std::chrono::milliseconds time, const std::atomic<bool>* stop);
-// Lets those who sleep look at their `stop`. Call it after setting one.
+// Lets all threads and operations that sleep look at their `stop`. Call it after setting one.
 void WakeSleepers();
 
 // What the calling thread does until the end of the scope is of no use once *stop is set: its

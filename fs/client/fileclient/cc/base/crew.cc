@@ -139,7 +139,8 @@ void Crew::Run(Worker* me) {
   }
 }
 
-// Counts the threads that are stuck, and puts back what those have not begun who may be.
+// Counts the threads that are stuck. Jobs that a thread which may be stuck has taken along, but not
+// begun, go back to the pool.
 size_t Crew::CountStuck() {
   uint64_t ended = 0;
   for (const Worker* worker : workers_) ended += worker->ended;

@@ -1,9 +1,9 @@
 // A pool: its jobs, first in, first out, and the threads that run them side by side.
 //
-// A thread that is stuck in a job does not count. Every half second a watch looks at all pools. Who
-// has been in the same job since the last look gives back the jobs that it has taken along, and if
-// others wait, another thread takes its place: at once when the whole pool stands, else after two
-// seconds. Once there have been too many for a minute, idle ones end.
+// A thread that is stuck in a job does not count. Every half second a watch looks at all pools. A
+// thread that has been in the same job since the last look gives back the jobs that it has taken
+// along, and if jobs wait, another thread takes its place: at once when the whole pool stands, else
+// after two seconds. Once there have been too many for a minute, idle ones end.
 #pragma once
 
 #include <atomic>
@@ -35,7 +35,7 @@ class Crew {
   size_t size() const { return size_; }  // the usual number; 0 before Start
 
   // Adds a job, whose func(arg, err) runs soon. Takes over a lock of the mutex. For one of many
-  // short jobs no thread is woken while another is on its way, who wakes the next.
+  // short jobs no thread is woken while another is on its way: that one wakes the next.
   void Add(std::unique_lock<std::mutex> lock, const AsyncTask& job, bool isOneOfMany = false);
   void Add(const AsyncTask& job) { Add(std::unique_lock(mutex_), job); }
   // Only if a thread is idle.
@@ -43,8 +43,8 @@ class Crew {
   // For the last thing that a job of this crew does. Wakes nobody if its thread is free then.
   void AddFromJob(const AsyncTask& job);
 
-  // Whether the calling thread is one of this crew, or of any. Who serves a queue must not wait for
-  // room in it.
+  // Whether the calling thread is one of this crew, or of any. A thread that serves a queue must
+  // not wait for room in it.
   bool IsMine() const { return current_ && current_->crew == this; }
   static bool IsOnAny() { return current_; }
   // Whether a job should wait for a server that it asks, which is the quickest way as long as all

@@ -18,7 +18,7 @@ class FakeClock final : public Clock {
   }
   ~FakeClock() override { SetClientClock(nullptr); }
 
-  // Without a lock, which would hide the races of those who ask.
+  // Without a lock, which would hide races between the threads that ask.
   uint64_t NowMillis() override { return now_.load(std::memory_order_relaxed); }
   void Sleep(std::chrono::milliseconds time, const std::atomic<bool>* stop) override {
     if (stop && *stop) return;

@@ -51,8 +51,9 @@ struct StartOptions {
   // checksums do. Before steps that take longer it awaits GoAside.
   bool readsAhead = false;
   // Once it is set, the operation sends nothing more and ends with ECANCELED as soon as it can.
-  // Only for what merely fetches, and for somebody who may go: what stores or commits goes on to
-  // its end. The flag stays until the operation has ended; whoever sets it calls WakeSleepers.
+  // Only for an operation that merely fetches, and whose caller may leave before its end: one that
+  // stores or commits runs to its end. The flag stays until the operation has ended; whoever sets
+  // it calls WakeSleepers.
   const std::atomic<bool>* stop = nullptr;
 };
 

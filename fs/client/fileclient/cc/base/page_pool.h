@@ -1,4 +1,4 @@
-// Pages of 8 KiB in the process's own memory, kept for the next one who needs some.
+// Pages of 8 KiB in the process's own memory, kept for their next use.
 #pragma once
 
 #include <sys/uio.h>

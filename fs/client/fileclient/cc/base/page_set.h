@@ -18,7 +18,7 @@ class PageSet {
  public:
   PageSet() = default;
   explicit PageSet(int count) { Grow(count); }
-  // For pages that may be kept for long: half of the shared memory is left to those who write.
+  // For pages that may be kept for long: half of the shared memory is left to writes.
   static PageSet ToKeep(int count) {
     PageSet pages;
     pages.Grow(count, shmem.TotalPages() / 2);

@@ -9,7 +9,7 @@
 
 namespace kivo::fs {
 
-// One who waits for a condition or for his operation's `stop`, whichever comes first.
+// An operation that waits for a condition or for its own `stop`, whichever comes first.
 struct StoppableWaiter : ListNode<struct StoppableWaiters> {
   explicit StoppableWaiter(Op& op) : op(&op), stop(op.stop()) {}
   static void Wake(void* waiter, int) {

@@ -1,4 +1,4 @@
-// Threads for steps that block, handed over by those who must not: callbacks on dispatcher queues
+// Threads for steps that block, handed over by callbacks that must not: those on dispatcher queues
 // and on RPC threads.
 #pragma once
 
@@ -8,8 +8,8 @@
 
 namespace kivo::fs {
 
-// func(arg, err) runs on a thread of the executor. The record belongs to whoever submits it and
-// stays until then, as a rule in its work area.
+// func(arg, err) runs on a thread of the executor. The record belongs to the code that submits it
+// and stays until then, as a rule in a work area.
 struct AsyncTask {
   CallbackFunc func = nullptr;
   void* arg = nullptr;

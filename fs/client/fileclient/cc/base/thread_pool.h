@@ -10,7 +10,7 @@
 
 namespace kivo::fs {
 
-// A job. It belongs to whoever queues it, and stays until it has run.
+// A job. It belongs to the code that queues it, and stays until it has run.
 class ClientAsyncHandle {
  public:
   virtual void doWork() = 0;
@@ -45,7 +45,7 @@ class KivoThreadPool final : private Crew {
   // Waits while the queue is full, or then returns false; but a job of the pool itself never waits.
   // Only after Init.
   static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
-  // For what was admitted before, and for ends: whoever brings these must not wait.
+  // For what was admitted before, and for ends: the threads that bring these must not wait.
   static void EnqueuePastLimit(ClientAsyncHandle* handle);
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
   // The same as the last thing that a job of that pool does. Wakes nobody if its thread is free

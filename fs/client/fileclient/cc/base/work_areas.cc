@@ -9,7 +9,7 @@ constinit AsyncWASlabs g_asyncWASlabs;
 
 namespace {
 
-// Who has a pool; and whether it is one for reads and writes.
+// Which kinds of host have a pool, and whether it is one for reads and writes.
 constexpr int kFuse = 1, kNfs = 2, kS3 = 4, kData = 8;
 
 constexpr struct {

@@ -14,8 +14,8 @@
 namespace kivo::fs {
 namespace {
 
-// A callback runs on the queue from which the event was sent. Without one, the thread of that queue
-// may be who waits for the event.
+// A callback runs on the queue from which the event was sent. Without one, that queue's thread may
+// be the one that waits for the event.
 void Finish(ClientRpcEvent* event) {
   if (!event->cb || event->cbQid == 0 || event->cbQid == GlobalDispatch::GetMyQid()) {
     return event->eventQueue->EventDone(event);

@@ -10,8 +10,8 @@
 //   }
 //
 // All steps run on the queue from which the request was sent; the first at once, with EAGAIN, when
-// the server is known to be down. Those who send by other means can have their replies judged all
-// the same, once they have filled in `to`.
+// the server is known to be down. A request that goes out by other means can have its reply judged
+// all the same, once `to` is filled in.
 #pragma once
 
 #include "fs/client/fileclient/cc/base/op.h"

@@ -19,7 +19,7 @@ using standin::Fault;
 using standin::KivoHome;
 using standin::StandInCluster;
 
-// A request as those who have no thread for it make it: the test's own thread serves its queue.
+// A request as code without a thread for it makes it: the test's own thread serves its queue.
 class ClientOpTest : public testing::Test {
  protected:
   ClientOpTest() { GlobalDispatch::SetMyCpuQid(GlobalDispatch::CpuQ_FS); }

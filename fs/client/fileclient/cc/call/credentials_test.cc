@@ -182,7 +182,7 @@ TEST_F(SecureCluster, ATokenBringsATicket) {
   configuredLocalIO = true;
   ASSERT_EQ(KivClient::GetClient(options, &client), 0);
   EXPECT_EQ(client->clientUid(), kUser);
-  EXPECT_FALSE(configuredLocalIO);  // no server may use his memory as this user
+  EXPECT_FALSE(configuredLocalIO);  // no server may use the memory of this user's process
 }
 
 }  // namespace

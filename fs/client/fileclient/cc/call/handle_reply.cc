@@ -15,7 +15,7 @@
 namespace kivo::fs {
 namespace {
 
-// Whom a log line is about: the server, the procedure and the file.
+// What a log line is about: the server, the procedure and the file.
 struct Names {
   explicit Names(const RpcTry& sent)
       : peer(sent.binding->GetPeerSockAddr()), fid(sent.fid.Text()) {}

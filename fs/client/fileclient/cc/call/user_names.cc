@@ -75,8 +75,8 @@ IdToNameTable& GroupNames() {
 
 std::atomic<uint32_t> g_lastSilence = 0;  // when no DIVA answered, in seconds
 
-// What the default cluster answers, if this process is its client. False without an answer: one who
-// can do without it waits a few seconds at most, and for a while not at all.
+// What the default cluster answers, if this process is its client. False without an answer: with
+// `canDoWithout` it waits a few seconds at most, and for a while not at all.
 template <class Request, class Response>
 bool AskCluster(uint16_t procedure, const Request& request, Response* response, bool canDoWithout) {
   FCClusterConfParser* clusters = ccp;

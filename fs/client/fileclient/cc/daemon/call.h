@@ -110,8 +110,8 @@ class AsyncCall {
   // Runs all of the task on the file's queue, or on another one.
   void Start(const Fid& file, Task<int> task) { StartOn(QueueOf(file), std::move(task)); }
   void StartOn(uint32_t queue, Task<int> task);
-  // Begins the task here. The handle is freed once the daemon has heard of the end, so that what he
-  // asks of it until then can be refused.
+  // Begins the task here. The handle is freed only after the daemon's callback, so that calls with
+  // it until then can be refused.
   void StartClose(hdfsFile handle, const Fid& file, Task<int> task);
 
  private:

@@ -216,7 +216,7 @@ void DaemonFile::ReadAheadRange(uint64_t start, uint64_t end, uint64_t unit) {
   }
 }
 
-// The daemon's lock comes before the pages' place in the cache: a reader who holds that lock must
+// The daemon's lock comes before the pages' place in the cache: a read that holds that lock must
 // not come to wait for them.
 void DaemonFile::doReadAhead(uint64_t position, uint64_t length) {
   if (position >= inode_->fileSize()) return;
@@ -240,7 +240,7 @@ void DaemonFile::doReadAhead(uint64_t position, uint64_t length) {
   });
 }
 
-// A failure is for the reader to meet, when he asks for the bytes himself.
+// A failure is not told: the read that wants the bytes asks for them again, and meets it.
 Task<int> DaemonFile::LockAndFetch(Op& op, [[maybe_unused]] Use use, uint64_t position,
                                    uint64_t length) {
   FuseLockWA waiter = {};

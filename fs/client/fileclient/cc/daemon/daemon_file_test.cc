@@ -167,7 +167,7 @@ TEST_P(DaemonFiles, KeepsToSessionsAndPages) {
   EXPECT_EQ(Close(file), 0);
 }
 
-// The daemon's lock, which he holds while he reads himself.
+// The daemon's lock, which the daemon holds during its own reads.
 struct FileLock {
   static FileLock& Of(uint64_t arg) { return *reinterpret_cast<FileLock*>(arg); }
   static void Lock(uint64_t arg) { Of(arg).free.acquire(); }

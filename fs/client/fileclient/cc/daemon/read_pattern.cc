@@ -13,7 +13,7 @@ constexpr int kTooManyMisses = 4;
 
 }  // namespace
 
-// Returns whether it is time to read ahead, for one who reads in sequence.
+// Returns whether it is time to read ahead, if the reads are in sequence.
 bool ReadPattern::Mark(uint64_t window, int block) {
   if (window + 1 != raWindow_) {
     if (window == raWindow_) {

@@ -1,4 +1,4 @@
-// What the operations of a daemon share: from the client's records to his.
+// What the operations of a daemon share: it turns the client's records into the daemon's.
 #pragma once
 
 #include "fs/client/fileclient/cc/daemon/call.h"

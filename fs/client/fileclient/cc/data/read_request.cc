@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/data/chunk_range.h"
+#include "fs/client/fileclient/cc/data/data_try.h"
 #include "fs/client/fileclient/cc/data/local_offer.h"
 #include "fs/client/fileclient/cc/data/rdma_offer.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
@@ -130,22 +131,10 @@ class PieceReader {
 
   Task<FsReply> Try(Op& op, const FsTry& attempt) {
     (void)co_await op.RenewCredentials(request_.mutable_creds());
-    request_.clear_shmsegid();
-    request_.clear_shmindex();
-    request_.clear_rdmabaseaddr();
-    request_.clear_maxcompressortype();
-    if (attempt.procedure == FileReadMCProc) request_.set_maxcompressortype(CompressionType::ZLIB);
-    request_.set_numretries(attempt.numTries);
-    response_.Clear();
-    staged_ = {};
-    arrived_ = 0;
-    hasRdmaPayload_ = false;
-
+    Reset(attempt);
     isLocal_ = attempt.numTries == 0 && !request_.retryingoncrcfailure() && !options_.forceRemote &&
                local_.IsPossible(*attempt.binding) && BorrowPages(true, 0);
-    if (isLocal_) request_.set_shmsegid(shmem.GetShmid());
     const bool offersRdma = !isLocal_ && OfferRdma(op, attempt);
-    request_.set_isremote(!isLocal_);
     RpcCallOptions options{.encryptProtobuf = encrypt_ && !isLocal_};
     if (!isLocal_) {
       if (encrypt_ && asksForEncryption_) request_.set_wiresecurityenabled(true);
@@ -155,11 +144,9 @@ class PieceReader {
       };
       options.iovSetupArg = this;
     }
-    const uint16_t procedure = attempt.procedure | (isLocal_ ? kRpcNeverTimesOut : 0);
-    const int err = co_await Send(op, attempt.binding, FileServerProgramId, procedure, &request_,
-                                  &response_, options);
+    const int err = co_await SendTry(op, attempt, isLocal_, &request_, &response_, options);
     bool lost = false;
-    if (isLocal_ && MayHaveArrived(err) && !shmem.HaveServersLeft()) {  // it may write still
+    if (MayUsePagesStill(isLocal_, err)) {
       pages_.Abandon();
       lost = isDirect_;
       if (lost) *options_.buffersLost = true;
@@ -179,6 +166,19 @@ class PieceReader {
              fid_.Text().c_str(), request_.offset());
     }
     co_return reply;
+  }
+
+  void Reset(const FsTry& attempt) {
+    request_.clear_shmsegid();
+    request_.clear_shmindex();
+    request_.clear_rdmabaseaddr();
+    request_.clear_maxcompressortype();
+    if (attempt.procedure == FileReadMCProc) request_.set_maxcompressortype(CompressionType::ZLIB);
+    request_.set_numretries(attempt.numTries);
+    response_.Clear();
+    staged_ = {};
+    arrived_ = 0;
+    hasRdmaPayload_ = false;
   }
 
   // The page more is for what encryption adds.
@@ -321,38 +321,37 @@ class PieceReader {
         source = staged.data();
         staged = staged.subspan(block.length());
       }
-      uint32_t crc = 0;
-      if (options_.skipCRCCheck && !hasRdmaPayload_) {
-        crc = block.crc();
-      } else if (source) {
-        crc = XorCrc32::Compute(source, block.length(), inPage);
-      } else {
-        target.ForEachPiece(done, size, [&, at = inPage](const void* piece, size_t n) mutable {
-          crc ^= XorCrc32::Compute(piece, n, at);
-          at += n;
-          return true;
-        });
-      }
-      if (crc != block.crc()) {
-        KTRACE(Client, Err,
-               "*** Read: CRC FAILURE on%s block %d, bad crc %x, expect %x eof(%d) len(%u) "
-               "isRemote(%d)",
-               block.iscompressed() ? " Compressed" : "", i, crc, block.crc(), response_.eof(),
-               block.length(), !isLocal_);
-        return Outcome::kDamaged;
-      }
-      if (block.iscompressed() && options_.vcdList) {
-        if (block.length() > size) return Outcome::kDamaged;
-        if (!(isLocal_ && isDirect_)) target.CopyIn(source, block.length(), done);
-      } else if (block.iscompressed()) {
-        if (!Expand(block, source, inPage, size, done, &target)) return Outcome::kDamaged;
-      } else if (source && !(isLocal_ && isDirect_)) {
-        target.CopyIn(source, size, done);
-      }
+      if (!HasItsChecksum(i, source, inPage, done, &target)) return Outcome::kDamaged;
+      if (!Put(block, source, inPage, size, done, &target)) return Outcome::kDamaged;
       done += size;
     }
     count_ = done;
     return Outcome::kGood;
+  }
+
+  // These have the bytes of a block at `source`, or where they belong in `target` if it is null.
+  bool HasItsChecksum(int index, const void* source, size_t inPage, size_t done,
+                      IOVHandler* target) const {
+    if (options_.skipCRCCheck && !hasRdmaPayload_) return true;
+    const ReadResponseBlockInfo& block = response_.blockinfo(index);
+    const uint32_t crc = source ? XorCrc32::Compute(source, block.length(), inPage)
+                                : ChecksumOf(target, done, SizeInFile(done), inPage);
+    if (crc == block.crc()) return true;
+    KTRACE(Client, Err,
+           "*** Read: CRC FAILURE on%s block %d, bad crc %x, expect %x eof(%d) len(%u) "
+           "isRemote(%d)",
+           block.iscompressed() ? " Compressed" : "", index, crc, block.crc(), response_.eof(),
+           block.length(), !isLocal_);
+    return false;
+  }
+  bool Put(const ReadResponseBlockInfo& block, const void* source, size_t inPage, size_t size,
+           size_t done, IOVHandler* target) const {
+    if (block.iscompressed() && !options_.vcdList) {
+      return Expand(block, source, inPage, size, done, target);
+    }
+    if (block.length() > size) return false;
+    if (source && !(isLocal_ && isDirect_)) target->CopyIn(source, block.length(), done);
+    return true;
   }
 
   int TellOfBlocks() const {
@@ -545,7 +544,7 @@ Task<int> ReadChunks(Op& op, Inode& inode, uint64_t startOff, std::span<const io
   co_return static_cast<int>(done);
 }
 
-// Those who offload, or read the tier's own files, want what the file servers have.
+// An offload, or a read of the tier's own files, wants what the file servers have.
 bool MayReadTier(const ReadOptions& options) {
   return !options.vcdList && !options.tieredAccessToken;
 }

@@ -5,10 +5,10 @@
 #include "fs/client/fileclient/cc/base/sync_wrapper.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/data/data_try.h"
 #include "fs/client/fileclient/cc/data/local_offer.h"
 #include "fs/client/fileclient/cc/data/rdma_offer.h"
 #include "fs/client/fileclient/cc/inode/idleflusher.h"
-#include "fs/common/compress/checksum.h"
 #include "fs/common/compress/compress.h"
 #include "fs/common/errors.h"
 #include "fs/common/memory/iov.h"
@@ -63,88 +63,204 @@ class SealedData {
   std::vector<iovec> vecs_;  // the pages, as far as they are filled
 };
 
-// Whether the bytes still are those of which the request has the checksums.
-bool VerifyCRCWriteReq(const WriteFileRequest& request, std::span<const iovec> data) {
-  IOVHandler bytes;
-  bytes.Init(data, SizeOf(data));
-  size_t done = 0;
-  uint64_t offset = request.offset();
-  int index = 0;
-  bool matched = true;
-  for (const WriteRequestBlockInfo& block : request.blockinfo()) {
-    if (block.length() > SizeOf(data) - done) return false;
-    uint32_t crc = 0;
-    uint64_t inBlock = block.iscompressed() ? 0 : offset % BlockSize;
-    bytes.ForEachPiece(done, block.length(), [&](const void* piece, size_t size) {
-      crc ^= XorCrc32::Compute(piece, size, inBlock);
-      inBlock += size;
-      return true;
-    });
-    if (crc != block.crc()) {
-      KTRACE(Client, Err,
-             "Write : CRC mismatch in req for fid %s offset %lu count %u for block %d, expected %u "
-             "computed %u",
-             Fid(request.fid()).Text().c_str(), request.offset(), request.count(), index,
-             block.crc(), crc);
-      matched = false;
+// The bytes of one write buffer, and the request that takes them to their server.
+class PieceWriter {
+ public:
+  PieceWriter(const KivClient& client, const Inode& inode, WriteFileRequest* request,
+              bool allPagesFromShm, std::span<const iovec> data, bool* releaseShmPages)
+      : inode_(inode),
+        request_(*request),
+        allPagesFromShm_(allPagesFromShm),
+        data_(data),
+        releaseShmPages_(releaseShmPages),
+        encrypt_(client.securityEnabled_ && inode.IsWireSecurityEnabled()) {}
+
+  // A plain function, which costs no frame.
+  Task<int> Write(Op& op) {
+    return RunFsCall(
+        op, call_, [this](Op& sender, const FsTry& attempt) { return Try(sender, attempt); },
+        [this] { return DescribeFsCall(call_); });
+  }
+
+  // What the caller is told when Write has failed.
+  int Judge(int err, bool negatesNoServer) const {
+    if (foundNoServer_) {
+      KTRACE(Client, Err, "write failed for file %s, no server found for cid %u",
+             inode_.name().c_str(), call_.fid.cid);
+      return negatesNoServer ? -std::abs(err) : err;
     }
-    ++index;
-    done += block.length();
-    offset += block.iscompressed() ? BlockSize : block.length();
+    constexpr int kInvalidCrc = 52;
+    if (!isSpoilt_ && err != kInvalidCrc) return err;
+    KTRACE(Client, Err, "write failed for file %s, because the crc is invalid on the data pages",
+           inode_.name().c_str());
+    return isSpoilt_ ? EIO : err;
   }
-  return matched;
-}
 
-// Whether the server took a part only. Without a count it does not say so. It may count the bytes
-// of the file, or those that it stores.
-bool IsPartial(const WriteFileRequest& request, const WriteFileResponse& response) {
-  if (response.count() == 0 || response.count() >= request.count()) return false;
-  uint64_t stored = 0;
-  for (const WriteRequestBlockInfo& block : request.blockinfo()) stored += block.length();
-  return response.count() < stored;
-}
-
-void LogFailedTry(const Inode& inode, const WriteFileRequest& request, const RpcBinding& server,
-                  int err, bool isSpoilt) {
-  const std::string fid = Fid(request.fid()).Text(), primary = inode.primaryFid_.Text();
-  KTRACE(Client, Err,
-         "<DoWriteRPC: write resp for file %s, node %s, error %d, fid %s, primary fid %s, off %lu, "
-         "count %u, rdma %d",
-         inode.name().c_str(), server.GetPeerSockAddr().c_str(), err, fid.c_str(), primary.c_str(),
-         request.offset(), request.count(), request.has_rdmabaseaddr());
-  if (!isSpoilt) return;
-  KTRACE(Client, Err,
-         "<DoWriteRPC: CRC mismatch detected for file %s, fid %s, primary fid %s off %lu len %u "
-         "rdma %d",
-         inode.name().c_str(), fid.c_str(), primary.c_str(), request.offset(), request.count(),
-         request.has_rdmabaseaddr());
-}
-
-// Sends a try whose bytes the server is to fetch. `sealed`, if given, holds them.
-Task<FsReply> SendByRdma(Op& op, const FsTry& attempt, RdmaOffer* rdma, const SealedData* sealed,
-                         WriteFileRequest* request, WriteFileResponse* response,
-                         RpcCallOptions options) {
-  google::protobuf::RepeatedPtrField<WriteRequestBlockInfo> plainBlocks;
-  if (sealed) {
-    plainBlocks = request->blockinfo();
-    sealed->ListPages(request);
+  // Keeps what the reply tells of the file, but for the size, which is not that of the whole file.
+  void TakeAttributes(KivClient& client) {
+    AttrMsg* attr = response_.mutable_postopattr();
+    attr->clear_type();
+    attr->clear_size();
+    if (attr->has_mtime() && TimeFromMsg(attr->mtime()) < inode_.fattr(&KivClntFileAttr::mtime)) {
+      attr->clear_mtime();
+    }
+    client.itab_->Refresh(inode_.primaryFid_, {*attr, asked_}, /*touch=*/false);
   }
-  request->set_rdmabaseaddr(rdma->Make());
-  options.hasRdmaPayload = true;
-  clientStats.load()->client.yormRdmaWriteReq++;
-  FsReply reply{.isUncounted = sealed != nullptr};
-  reply.err = co_await Send(op, attempt.binding, FileServerProgramId, attempt.procedure, request,
-                            response, options);
-  if (reply.err == 0) reply.status = response->status();
-  (void)co_await rdma->End(op, attempt, &reply);
-  if (sealed) request->mutable_blockinfo()->Swap(&plainBlocks);
-  if (reply.err == 0 && reply.status == 0) {
+
+  const WriteFileResponse& response() const { return response_; }
+
+ private:
+  // ---- Sending
+
+  Task<FsReply> Try(Op& op, const FsTry& attempt) {
+    isLocal_ = allPagesFromShm_ && local_.IsPossible(*attempt.binding);
+    (void)co_await op.RenewCredentials(request_.mutable_creds());
+    response_.Clear();
+    asked_ = op.client().itab_->Now();
+    request_.clear_datakey();
+    request_.clear_encryptedlength();
+    request_.clear_rdmabaseaddr();
+    RpcCallOptions options{.encryptProtobuf = encrypt_ && !isLocal_};
+    if (options.encryptProtobuf) {
+      if (int err = Seal(*attempt.binding)) co_return FsReply{err, 0, /*last=*/true};
+    }
+    if (!isLocal_) options.requestData = Payload();
+    options.hasRdmaPayload = !isLocal_ && OfferRdma(op, attempt);
+    FsReply reply{.isUncounted = options.hasRdmaPayload && encrypt_};
+    reply.err = co_await SendTry(op, attempt, isLocal_, &request_, &response_, options);
+    if (reply.err == 0) reply.status = response_.status();
+    if (options.hasRdmaPayload) {
+      (void)co_await rdma_.End(op, attempt, &reply);
+      if (encrypt_) request_.mutable_blockinfo()->Swap(&plainBlocks_);
+      if (reply.err == 0 && reply.status == 0) CountRdma(attempt.binding);
+    }
+    Check(*attempt.binding, &reply);
+    co_return reply;
+  }
+
+  int Seal(const RpcBinding& server) {
+    if (int err = sealed_.Seal(server, data_)) {
+      KTRACE(Client, Err, "Encryption failed with return code %d for fid %s", err,
+             call_.fid.Text().c_str());
+      return err;
+    }
+    sealed_.Describe(&request_);
+    return 0;
+  }
+
+  // What goes to a server that can't read the pages.
+  std::span<const iovec> Payload() const { return encrypt_ ? sealed_.data() : data_; }
+
+  bool OfferRdma(Op& op, const FsTry& attempt) {
+    if (!rdma_.IsPossible(op.client(), attempt) || request_.blockinfo_size() == 0) return false;
+    if (encrypt_ ? !shmem.IovecUsesOnlyShmem(Payload()) : !allPagesFromShm_) return false;
+    if (encrypt_) {
+      plainBlocks_ = request_.blockinfo();
+      sealed_.ListPages(&request_);
+    }
+    request_.set_rdmabaseaddr(rdma_.Make());
+    clientStats.load()->client.yormRdmaWriteReq++;
+    return true;
+  }
+
+  void CountRdma(RpcBinding* server) const {
     clientStats.load()->client.yormRdmaWriteResp++;
-    clientStats.load()->client.yormRdmaWriteSize += request->count();
-    attempt.binding->CountRdmaBytes(0, SizeOf(options.requestData));
+    clientStats.load()->client.yormRdmaWriteSize += request_.count();
+    server->CountRdmaBytes(0, SizeOf(Payload()));
   }
-  co_return reply;
-}
+
+  // ---- Receiving
+
+  // Says in `reply` what else is wrong with it, and whether another try can help.
+  void Check(const RpcBinding& server, FsReply* reply) {
+    if (reply->err == 0 && reply->status == 0 && IsPartial()) {
+      // The bytes can all be sent again, and if room was lacking the answer now says so.
+      reply->isRepeated = !std::exchange(wasPartial_, true);
+      reply->status = EIO;
+    }
+    if (releaseShmPages_ && MayUsePagesStill(isLocal_, reply->err)) *releaseShmPages_ = false;
+    // The server may have got other bytes than those that were checked in here, or they are no
+    // longer the same: then no other try helps.
+    reply->last = isSpoilt_ = reply->status == kErrServerRetry && !AreBytesTheSame();
+    if (!isSpoilt_) local_.End(&server, isLocal_, reply);
+    if (const int err = reply->err != 0 ? reply->err : reply->status) LogFailedTry(server, err);
+  }
+
+  // Whether the server took a part only. Without a count it does not say so. It may count the bytes
+  // of the file, or those that it stores.
+  bool IsPartial() const {
+    if (response_.count() == 0 || response_.count() >= request_.count()) return false;
+    uint64_t stored = 0;
+    for (const WriteRequestBlockInfo& block : request_.blockinfo()) stored += block.length();
+    return response_.count() < stored;
+  }
+
+  // As those of which the request has the checksums.
+  bool AreBytesTheSame() const {
+    const size_t size = SizeOf(data_);
+    IOVHandler bytes;
+    bytes.Init(data_, size);
+    size_t done = 0;
+    uint64_t offset = request_.offset();
+    bool matched = true;
+    for (int i = 0; i < request_.blockinfo_size(); ++i) {
+      const WriteRequestBlockInfo& block = request_.blockinfo(i);
+      if (block.length() > size - done) return false;
+      const size_t inBlock = block.iscompressed() ? 0 : offset % BlockSize;
+      const uint32_t crc = ChecksumOf(&bytes, done, block.length(), inBlock);
+      if (crc != block.crc()) {
+        KTRACE(Client, Err,
+               "Write : CRC mismatch in req for fid %s offset %lu count %u for block %d, expected "
+               "%u computed %u",
+               call_.fid.Text().c_str(), request_.offset(), request_.count(), i, block.crc(), crc);
+        matched = false;
+      }
+      done += block.length();
+      offset += block.iscompressed() ? BlockSize : block.length();
+    }
+    return matched;
+  }
+
+  void LogFailedTry(const RpcBinding& server, int err) const {
+    const std::string fid = call_.fid.Text(), primary = inode_.primaryFid_.Text();
+    KTRACE(Client, Err,
+           "<DoWriteRPC: write resp for file %s, node %s, error %d, fid %s, primary fid %s, off "
+           "%lu, count %u, rdma %d",
+           inode_.name().c_str(), server.GetPeerSockAddr().c_str(), err, fid.c_str(),
+           primary.c_str(), request_.offset(), request_.count(), request_.has_rdmabaseaddr());
+    if (!isSpoilt_) return;
+    KTRACE(Client, Err,
+           "<DoWriteRPC: CRC mismatch detected for file %s, fid %s, primary fid %s off %lu len %u "
+           "rdma %d",
+           inode_.name().c_str(), fid.c_str(), primary.c_str(), request_.offset(), request_.count(),
+           request_.has_rdmabaseaddr());
+  }
+
+  const Inode& inode_;
+  WriteFileRequest& request_;
+  const bool allPagesFromShm_;
+  const std::span<const iovec> data_;
+  bool* const releaseShmPages_;
+  const bool encrypt_;
+
+  bool foundNoServer_ = false;
+  const FsCall call_{
+      .procedure = FileWriteMCProc,
+      .name = "Write",
+      .fid = request_.fid(),
+      .isUpdate = true,
+      .needsNewer = !CompressionType::Equal(request_.compressortype(), CompressionType::LZF),
+      .foundNoServer = &foundNoServer_};
+  WriteFileResponse response_;
+  uint64_t asked_ = 0;  // when, as InodeTab::Now tells it
+  SealedData sealed_;
+  LocalOffer local_;
+  bool isLocal_ = false;
+  RdmaOffer rdma_;
+  google::protobuf::RepeatedPtrField<WriteRequestBlockInfo> plainBlocks_;  // while sealed ones go
+  bool isSpoilt_ = false;  // the bytes are not those of the checksums
+  bool wasPartial_ = false;
+};
 
 }  // namespace
 
@@ -155,111 +271,27 @@ Task<int> ops::DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool 
   if (!request->has_creds()) {
     if (int err = op.AddCredentials(request->mutable_creds())) co_return err;
   }
-  op.client().CheckIfNewRpcsEnabled();
+  KivClient& client = op.client();
+  client.CheckIfNewRpcsEnabled();
   request->set_needrespattrs(!skipAttrUpdate);
-  request->set_checkpermsforowner(!op.client().isFuseClient_);
-  WriteFileResponse response;
-  bool noServer = false;
-  const FsCall call{
-      .procedure = FileWriteMCProc,
-      .name = "Write",
-      .fid = request->fid(),
-      .isUpdate = true,
-      .needsNewer = !CompressionType::Equal(request->compressortype(), CompressionType::LZF),
-      .foundNoServer = &noServer};
-  const bool encrypt = op.client().securityEnabled_ && inode.IsWireSecurityEnabled();
-  SealedData sealed;
-  RdmaOffer rdma;
-  LocalOffer local;
-  bool isSpoilt = false, wasPartial = false;
-  uint64_t asked = 0;
-  const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
-    const bool isLocal = allPagesFromShm && local.IsPossible(*attempt.binding);
-    (void)co_await sender.RenewCredentials(request->mutable_creds());
-    request->set_isremote(!isLocal);
-    if (isLocal) request->set_shmsegid(shmem.GetShmid());
-    response.Clear();
-    asked = sender.client().itab_->Now();
-    request->clear_datakey();
-    request->clear_encryptedlength();
-    request->clear_rdmabaseaddr();
-    RpcCallOptions options{.encryptProtobuf = encrypt && !isLocal};
-    if (!isLocal) options.requestData = data;
-    if (options.encryptProtobuf) {
-      if (int err = sealed.Seal(*attempt.binding, data)) {
-        KTRACE(Client, Err, "Encryption failed with return code %d for fid %s", err,
-               call.fid.Text().c_str());
-        co_return FsReply{err, 0, /*last=*/true};
-      }
-      sealed.Describe(request);
-      options.requestData = sealed.data();
-    }
-    FsReply reply;
-    if (!isLocal && rdma.IsPossible(sender.client(), attempt) && request->blockinfo_size() > 0 &&
-        (encrypt ? shmem.IovecUsesOnlyShmem(sealed.data()) : allPagesFromShm)) {
-      const SealedData* ifSealed = encrypt ? &sealed : nullptr;
-      reply = co_await SendByRdma(sender, attempt, &rdma, ifSealed, request, &response, options);
-    } else {
-      // As long as a server of this host may read the pages, nobody else gets them.
-      const uint16_t procedure = attempt.procedure | (isLocal ? kRpcNeverTimesOut : 0);
-      reply.err = co_await Send(sender, attempt.binding, FileServerProgramId, procedure, request,
-                                &response, options);
-      if (reply.err == 0) reply.status = response.status();
-    }
-    if (reply.err == 0 && reply.status == 0 && IsPartial(*request, response)) {
-      // The bytes can all be sent again, and if room was lacking the answer now says so.
-      reply.isRepeated = !std::exchange(wasPartial, true);
-      reply.status = EIO;
-    }
-    if (isLocal && releaseShmPages && MayHaveArrived(reply.err) && !shmem.HaveServersLeft()) {
-      *releaseShmPages = false;
-    }
-    // The server may have got other bytes than those that were checked in here, or they are no
-    // longer the same: then no other try helps.
-    reply.last = isSpoilt = reply.status == kErrServerRetry && !VerifyCRCWriteReq(*request, data);
-    if (!isSpoilt) local.End(attempt.binding, isLocal, &reply);
-    if (const int err = reply.err != 0 ? reply.err : reply.status) {
-      LogFailedTry(inode, *request, *attempt.binding, err, isSpoilt);
-    }
-    co_return reply;
-  };
-  const auto describe = [&] { return DescribeFsCall(call); };
-  const int err = co_await RunFsCall(op, call, &send, &describe);
+  request->set_checkpermsforowner(!client.isFuseClient_);
+  PieceWriter writer(client, inode, request, allPagesFromShm, data, releaseShmPages);
+  const int err = co_await writer.Write(op);
   inode.OutdateTieredTokens();
-  if (err != 0) {
-    if (noServer) {
-      KTRACE(Client, Err, "write failed for file %s, no server found for cid %u",
-             inode.name().c_str(), call.fid.cid);
-      co_return negatesNoServer ? -std::abs(err) : err;
-    }
-    constexpr int kInvalidCrc = 52;
-    if (!isSpoilt && err != kInvalidCrc) co_return err;
-    KTRACE(Client, Err, "write failed for file %s, because the crc is invalid on the data pages",
-           inode.name().c_str());
-    co_return isSpoilt ? EIO : err;
-  }
+  if (err != 0) co_return writer.Judge(err, negatesNoServer);
   clientStats.load()->client.yormWriteSize += request->count();
-
-  // The reply's size is not that of the whole file.
-  AttrMsg* attr = response.mutable_postopattr();
-  attr->clear_type();
-  attr->clear_size();
-  if (attr->has_mtime() && TimeFromMsg(attr->mtime()) < inode.fattr(&KivClntFileAttr::mtime)) {
-    attr->clear_mtime();
-  }
-  op.client().itab_->Refresh(inode.primaryFid_, {*attr, asked}, /*touch=*/false);
+  writer.TakeAttributes(client);
 
   const bool isInFile =
       inode.fattr(&KivClntFileAttr::dataInPrimaryFid) && offsetInPrimary < ClusterSize;
-  if (isInFile || response.islastfilelet()) co_return 0;
+  if (isInFile || writer.response().islastfilelet()) co_return 0;
   if (!op.hasBlockingRules()) {
     if (g_isQuon || inode.fattr(&KivClntFileAttr::chunkSize) == 0) co_return 0;
     // The bytes have arrived, so a failure only leaves the time for later.
     const int failure = co_await inode.SetMtime(op);
     if (failure == 0) co_return 0;
   }
-  op.client().idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETMTIME,
-                                                       op.asker());
+  client.idleFlusherList_->EnqueueInodeDeferredOp(inode, InodeDeferredOpType::SETMTIME, op.asker());
   co_return 0;
 }
 

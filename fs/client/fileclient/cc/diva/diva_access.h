@@ -88,7 +88,7 @@ class DivaAccess {
                                     const google::protobuf::MessageLite& request,
                                     google::protobuf::MessageLite* response, GetStatusFn getStatus);
 
-  // ---- For those who have a loop of their own
+  // ---- For code that has a loop of its own
 
   // The DIVA to ask next; null when there is none.
   RpcBinding* GetDivaBinding(bool needsMaster);
@@ -124,8 +124,8 @@ class DivaAccess {
   [[nodiscard]] int DeleteSnapshot(uint32_t snapshotId, const CredentialsMsg& userCreds);
 
   // A user as the cluster knows him, by name or else by uid: his ids, his name and, when this
-  // process may act for him, the leave to do so. One who can do without an answer waits
-  // a few seconds for each DIVA at most.
+  // process may act for him, the leave to do so. With `canDoWithout` it waits a few seconds for
+  // each DIVA at most.
   [[nodiscard]] int GetUserInfoFromDIVA(const char* username, uint32_t uid, currentUserInfo* user,
                                         bool canDoWithout = false);
   [[nodiscard]] int GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
@@ -169,7 +169,7 @@ class DivaAccess {
   Task<int> MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTries, bool moveMaster,
                            DivaTable::Failure failure, bool looksForOthers);
   Task<int> UpdateDivaInfo(Op& op);
-  // `givesUp`, whatever the mount is, for those who have a loop of their own.
+  // `givesUp`, whatever the mount is, for code that has a loop of its own.
   Task<int> UpdateDivaInfoFile(Op& op, bool givesUp);
   bool AdoptNewDivas();
   RpcBinding* BindingTo(std::span<const IpAddr> ips, uint16_t port) const;

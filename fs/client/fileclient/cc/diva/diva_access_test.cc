@@ -401,7 +401,7 @@ TEST_F(DivaAccessTest, AClosingClientStopsTrying) {
   for (std::thread& caller : callers) caller.join();
 }
 
-// Who must not wait without end doesn't do so for the list of DIVAs either.
+// A call that must not wait without end doesn't do so for the list of DIVAs either.
 TEST_F(DivaAccessTest, SomeGiveUpOnAHardMount) {
   SetHardMount(true);
   StandInCluster cluster({.divas = 2});

@@ -58,7 +58,7 @@ class DivaTable {
 
   // Makes the next usable one current, or the master, unless another thread has done so since
   // `failed` was asked. False when none is usable: then each has its turn, since one may be back.
-  // Who has been to all of the usable DIVAs gets the other ports of those that failed, too.
+  // After a round of all usable ones it gives the other ports of those that failed, too.
   bool MoveOn(const RpcBinding* failed, bool moveMaster, Failure failure, uint64_t now,
               bool hasBeenToAll = false);
   bool MoveOn(const RpcBinding* failed, bool moveMaster, bool invalidate, uint64_t now) {

@@ -127,7 +127,7 @@ TEST(DivaTable, TakesOverAListOfADiva) {
   EXPECT_TRUE(divas[1].isValid);
   EXPECT_FALSE(divas[2].isValid) << "others are to know";
 
-  // Shuffled, each group stays together, and whoever has just answered stays the first.
+  // Shuffled, each group stays together, and the one that has just answered stays the first.
   for (int i = 0; i < 20; ++i) {
     table = Table("abcdefgh");
     table.MoveOn(Named('a'), false, true, kNow);

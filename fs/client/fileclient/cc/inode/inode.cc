@@ -13,7 +13,7 @@ namespace kivo::fs {
 
 Inode::Inode(InodeTab& table, const Fid& fid) : primaryFid_(fid), itab_(table) {}
 
-// Whoever let go of the inode before may not have left its lock yet.
+// The thread that let go of the inode before this one may not have left its lock yet.
 Inode::~Inode() {
   std::lock_guard lock(flushMutex_);
   if (tier_) tier_->closed = true;

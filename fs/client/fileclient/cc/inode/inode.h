@@ -128,8 +128,8 @@ class Inode : public TableInode {
   // How many chunks hold the bytes, cut to the size of the file.
   uint64_t NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid) const;
 
-  // Whoever caches what the file holds compares versions: each write and each change of the size
-  // makes a new one. `minSeen` is the lowest offset from which on anything ever changed.
+  // A cache of what the file holds compares versions: each write and each change of the size makes
+  // a new one. `minSeen` is the lowest offset from which on anything ever changed.
   void incrVersion(uint64_t changedFrom);
   uint64_t version(uint64_t* minSeen = nullptr) const;
 
@@ -199,12 +199,11 @@ class Inode : public TableInode {
   int wbufErr() const { return wbufErr_; }
   // The same with what only that user hears of: a server has refused to let him write.
   int wbufErr(uint32_t writer) const;
-  // Such a refusal, which then is told: that writer's, or for who flushes in nobody's name the
-  // first.
+  // Such a refusal, which then counts as told: that writer's, or with none given the first.
   int TakeRefusal(std::optional<uint32_t> writer = {});
 
-  // Who need not be asked about again before a write. A right that is lost later, the server
-  // notices.
+  // Users about whom the server need not be asked again before a write. If one loses the right
+  // later, the server notices.
   bool MayWrite(uint32_t user) const;
   void LetWrite(uint32_t user);
 

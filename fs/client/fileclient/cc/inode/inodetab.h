@@ -20,9 +20,9 @@
 
 namespace kivo::fs {
 
-// Holds an inode, or none. The last one to let go of a file that was removed meanwhile unlinks it
-// and may thus wait for the server; on a dispatcher queue he leaves that to an operation of its
-// own.
+// Holds an inode, or none. The last reference to a file that was removed meanwhile unlinks it when
+// it goes, and so may wait for the server; on a dispatcher queue it leaves that to an operation of
+// its own.
 class InodeRef {
  public:
   InodeRef() = default;
@@ -45,8 +45,8 @@ class InodeRef {
   void Reset() { *this = InodeRef(); }
   // The same in an operation, which does the unlinking.
   Task<int> Release(Op& op);
-  // Lets go unless it is the last reference. Whoever holds an inode beside its users lets go while
-  // they wait for him, so that it ends with a user.
+  // Lets go unless it is the last reference. A background job lets go of its inode so, while the
+  // file's users still wait for the job: then the inode ends with one of them.
   void ResetUnlessLast();
   Inode* get() const { return inode_; }
   Inode* operator->() const { return inode_; }

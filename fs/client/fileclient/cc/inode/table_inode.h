@@ -45,7 +45,7 @@ using PutBufferList = std::vector<std::shared_ptr<DbClntPutBuffer>>;
 
 struct PutOptions {
   PutBufferList* pbufs = nullptr;  // receives the buffer, for FlushSpecificPutBuffers
-  // The caller will wait there for the outcome, so a failure is his alone to hear of.
+  // The caller will wait there for the outcome, so a failure is told to that caller alone.
   bool callerWaits = false;
   bool canWaitForFlush = true;  // may be held back while the process's write queue is full
 };
@@ -97,7 +97,7 @@ class TableInode {
   [[nodiscard]] int UseCachedOrGetSchema(bool forceRefresh = false);
   bool needsSchemaRefresh() const;
 
-  // For whoever has read the attributes from the server himself.
+  // For code that has read the attributes from the server itself.
   void setTableAttr(const TableAttr& attr);
   // False, and nothing is filled in, before any attributes are known.
   bool getTableBasicAttrs(OpenBasicAttrs* attrs) const;
@@ -192,8 +192,8 @@ class TableInode {
   void FlushPutBuffersNoWait();
 
   // A failed put that has neither a callback nor a caller who waits for it leaves its error on the
-  // table. The next operation of a caller takes it, once; 0 when there is none. Nobody may take it
-  // who does not pass it on.
+  // table. The next operation of a caller takes it, once; 0 when there is none. Code that takes it
+  // must pass it on.
   [[nodiscard]] int check_and_clear_periodic_flush();
   void set_periodic_flush_failed(int err);
 
@@ -227,8 +227,8 @@ Task<int> UpdateSchema(Op& op, Inode& table);
 Task<int> GetTabletEntry(Op& op, Inode& table, StringRef key, TabletRef* tablet,
                          bool isIncrBL = false);
 Task<int> FlushPutBuffers(Op& op, Inode& table);
-// The same for those who only want to read what was put: it reports no failed put. `sent`, if any,
-// becomes what it waited for.
+// The same before a read of what was put: it reports no failed put. `sent`, if any, becomes what it
+// waited for.
 Task<int> WaitForPutBuffers(Op& op, Inode& table, PutBufferList* sent = nullptr);
 Task<int> FlushRange(Op& op, Inode& table, StringRef key);
 

@@ -70,7 +70,7 @@ int Inode::CreateNewBuffer(Op& op, const ChunkWrite& write, const WriteOptions& 
 }
 
 // Takes a buffer and hands it over to be sent, by this operation if `doInline`. It is listed at
-// once: whoever needs its bytes on the server from now on, or writes over them, waits for it.
+// once: operations that need its bytes on the server from now on, or write over them, wait.
 Task<int> Inode::FlushWriteBuf(Op& op, Lock& lock, std::unique_ptr<KivClntWriteBuffer>* from,
                                bool doInline) {
   std::unique_ptr<KivClntWriteBuffer> buffer = std::move(*from);
@@ -154,7 +154,7 @@ void Inode::MarkBufferClean(InodeRef* holder, uint64_t ticket, int err, uint32_t
   }
   lastWritten_ = ++itab_.changes_;
   flushList_.erase(std::ranges::lower_bound(flushList_, ticket, {}, &Outstanding::ticket));
-  // Writers who wait go on with some room, so that they are not woken for each buffer.
+  // Writes that wait go on with some room, so that they are not woken for each buffer.
   if (--wbufCount_ <= NumWBufToWaitBehind - NumWBufToWaitBehind / 8 || wbufErr_ != 0) {
     hasRoom_.NotifyAll();
   }

@@ -458,9 +458,9 @@ TEST_F(WriteBackTest, WritesWhileAnotherFileIsStuck) {
   EXPECT_EQ(cluster.Contents("/file")->size(), 2 * (kBuffers - 1) * BlockSize + 1);
 }
 
-// Two writers, each of whom owns every other piece of the file, one who closes it again and again
-// and the idle flusher, while the servers are slow, busy or break connections off after the write.
-// A writer always finds his own bytes on the server once he has asked for them.
+// Two threads that each write every other piece of the file, one that closes it again and again and
+// the idle flusher, while the servers are slow, busy or break connections off after the write. A
+// thread always finds its own bytes on the server once it has asked for them.
 TEST_F(WriteBackTest, LosesNothing) {
   constexpr size_t kSize = 500'000;
   std::vector<size_t> borders{0};  // the pieces', which ends within blocks as a rule

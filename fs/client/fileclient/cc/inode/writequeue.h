@@ -17,8 +17,8 @@ namespace kivo::fs {
 class WriteBuffer {
  public:
   virtual ~WriteBuffer() = default;
-  // Sends the buffer and returns when that is done, well or not. Whom a failure concerns is the
-  // buffer's to know.
+  // Sends the buffer and returns when that is done, well or not. The buffer tells a failure to
+  // those that it concerns.
   virtual int FlushWrite() = 0;
 
   // Whether the buffer needs no thread to be sent. The queue then calls FlushWriteAsync at once,
@@ -53,11 +53,11 @@ class WriteQueue final : private Crew {
 
   // Queues a buffer in any case, and returns whether there are too many now. One that needs no
   // thread may end inside the call, so its owner holds no lock. For one of many short jobs no
-  // thread is woken while another is on its way, who wakes the next.
+  // thread is woken while another is on its way: that one wakes the next.
   bool Enq(std::unique_ptr<WriteBuffer> buffer, bool isOneOfMany = false);
   bool IsFull();
-  // Returns when there are no longer too many. At once for the queue's own threads, who have to see
-  // to that.
+  // Returns when there are no longer too many. At once for the queue's own threads, which have to
+  // see to that.
   void Wait();
   // The same for buffers that need no thread, which wait for servers. They have a limit of their
   // own, for their writers alone.

@@ -1,4 +1,4 @@
-// The requests of kv_store.h for those who await them. With `soft` they give up after three tries.
+// The requests of kv_store.h as tasks. With `soft` they give up after three tries.
 #pragma once
 
 #include "fs/client/fileclient/cc/base/op.h"

@@ -66,7 +66,7 @@ struct KVScanner<Key>::State {
   std::string name;          // for log lines
 
   std::atomic<bool> isComplete = false;
-  std::atomic<bool> isBusy = false;  // the slot; whoever set it has what follows
+  std::atomic<bool> isBusy = false;  // the slot; the call that set it has what follows
   KvstoreScanRequest request;
   int status = 0;
   KvList* list = nullptr;

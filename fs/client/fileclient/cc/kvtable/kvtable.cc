@@ -25,7 +25,7 @@ struct Store {
     return key;
   }
 
-  // EPERM, for those who wait as long as it takes; else EINVAL.
+  // EPERM in a call that waits as long as it takes; else EINVAL.
   int MustBeOpen(int otherwise) const {
     if (isOpen) return 0;
     KTRACE(KVTable, Err, "%s, kv table not initialized, operation not %s", Text().c_str(),

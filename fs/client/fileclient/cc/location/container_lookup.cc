@@ -86,7 +86,7 @@ Task<int> CidCache::TryToFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEn
   }
   if (err == ENOENT) volumes_->RemoveCid(cid);
   if (err != 0) containers_->Abandon(cid);
-  if (err == 0 && isUpdate && !(*entry)->master) {  // those who read can use it all the same
+  if (err == 0 && isUpdate && !(*entry)->master) {  // reads can use it all the same
     entry->Release();
     KTRACE(Cidcache, Err, "No master found for cid %u in received cInfo", cid);
     err = ENODEV;

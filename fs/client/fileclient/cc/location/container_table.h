@@ -89,7 +89,7 @@ class ContainerTable {
   LockedEntry Fill(CidCacheEntry fresh, bool isTurn);
   void Abandon(uint32_t cid);
   // The DIVA has just named no server for the container, or no master: whether to ask again. All
-  // who wait for it share one minute, or requests that follow each other would take one each.
+  // that wait for it share one minute, or requests that follow each other would take one each.
   bool MayStillCome(uint32_t cid);
 
   // Runs change(CidCacheEntry&) on what is known of the container, and forgets that when it returns

@@ -103,7 +103,7 @@ Task<int> CidCache::ReportNodeFailure(Op& op, uint32_t cid, RpcBinding* binding,
     if (client_.isKvStoreClient_) {
       err = EAGAIN;  // its only server is asked again
     } else if (!waits && hardMount_) {
-      err = ECONNRESET;  // who waits would still do so
+      err = ECONNRESET;  // a thread that waits would still do so
     }
   }
   const Source source{.name = "ReportNodeFailure", .onMasterFailover = true};

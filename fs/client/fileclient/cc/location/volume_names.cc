@@ -58,7 +58,7 @@ void VolumeNames::LookedUp(const std::string& name, const MirrorOf& mirrorOf, ui
   lookedUp_.NotifyAll();
 }
 
-// What is being looked up stays: whoever does so brings the answer, and ends it.
+// What is being looked up stays: the thread that does so brings the answer, and ends it.
 
 void VolumeNames::Add(const std::string& name, uint32_t cid) {
   if (cid == 0) return;

@@ -9,7 +9,7 @@
 
 namespace kivo::fs {
 
-// `View` is what a key looks like to whoever searches, made from a key without a copy.
+// `View` is what a search passes for a key, made from one without a copy.
 template <class Key, class View, class Value>
 class IndexedList {
  public:

@@ -2,8 +2,8 @@
 // has the name. Known names at the start of a path need no request.
 //
 // What this client removes itself counts at once. An answer that was already on its way by then
-// would bring the name back; so who asks a server takes Now() first, and gives that along with what
-// the answer tells. Any thread may use it.
+// would bring the name back; so code that asks a server takes Now() first, and gives that along
+// with what the answer tells. Any thread may use it.
 #pragma once
 
 #include <array>

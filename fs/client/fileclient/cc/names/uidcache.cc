@@ -99,8 +99,8 @@ void UidCache::Doubt(const currentUserInfo& user) {
   if (!isNew) doubted_ = std::max(doubted_.load(), last.answer);
 }
 
-// Null when it can't be said whether there is such a user. One who can do without an answer does
-// not wait until the location service is back.
+// Null when it can't be said whether there is such a user. With `canDoWithout` it does not wait
+// until the location service is back.
 UidCache::UserPtr UidCache::Fetch(const Key& key, bool canDoWithout, int* err) {
   const auto& [uid, name] = key;
   KnownUser user{.answer = ++g_numbers, .cache = id_, .resets = resets_};

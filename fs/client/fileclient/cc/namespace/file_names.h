@@ -145,7 +145,7 @@ class FileNames : public Capability<FileNames> {
   // `usePhantomFilesDir` is set.
   [[nodiscard]] int GetPhantomFilesDirFid(const Fid& file, Fid* directory);
 
-  // ---- What is known of paths. Needed by whoever learns of changes that others made.
+  // ---- What is known of paths. For code that learns of changes that others made.
 
   void DeletePathFromCache(std::string_view path);
   // The same for all below the paths.

@@ -1,5 +1,5 @@
-// Tells a client's name caches what the caller has learnt by requests of his own. Any thread may
-// call these. They do nothing for a client that remembers no names.
+// Tells a client's name caches what the caller has learnt by its own requests. Any thread may call
+// these. They do nothing for a client that remembers no names.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// The namespace operations on a stand-in cluster, with another client who changes things behind
+// The namespace operations on a stand-in cluster, with another client that changes things behind
 // this one's back.
 
 #include <gtest/gtest.h>
@@ -306,7 +306,7 @@ TEST_F(NamespaceTest, NewEntriesAreToldFromOldOnes) {
   KivClntFileAttr device, attr;
   device.filesubType = FSTDevChar;
   device.major = 7;
-  // Nobody has to be told what he did not ask for.
+  // A server need not tell what no request asked for.
   const auto tellLess = [](auto& reply, auto&) {
     reply.clear_child();
     reply.clear_postchildattr();

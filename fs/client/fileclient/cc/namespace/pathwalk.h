@@ -2,7 +2,7 @@
 //
 // A file server follows names as far as it holds the directories. Where it stops, the client reads
 // a symbolic link, finds a volume or goes on at another server. The walk decides that and keeps
-// where it is; whoever drives it sends the requests, from a thread that waits or with callbacks:
+// where it is; its driver sends the requests, from a thread that waits or with callbacks:
 //
 //   while (true) switch (walk.next()) {
 //     case PathWalk::Next::kServer:  walk.PutRequest(&request); ... walk.TakeReply(err, reply);

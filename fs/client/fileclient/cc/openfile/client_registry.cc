@@ -112,8 +112,8 @@ int InitOnce(const ConnectOptions& options) {
   return 0;
 }
 
-// Has the default cluster tell the members of its group. Who wants another cluster waits only a few
-// seconds for that one, which may have to be connected to first.
+// Has the default cluster tell the members of its group. A call that wants another cluster waits
+// only a few seconds for the default one, which may have to be connected to first.
 void AskForClusterGroup(FCClusterConfParser& table) {
   struct Question {
     std::mutex mutex;  // guards what follows

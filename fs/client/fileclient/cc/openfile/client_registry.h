@@ -17,7 +17,7 @@ class KivClient;
 struct DivaIpPortInfo;
 struct KivClientInitParams;
 
-// A user's hold on a client. Whoever has none must not use the client.
+// Holds a client open for its user. Without one, the client may close at any moment.
 class ClientLease {
  public:
   ClientLease() = default;
@@ -107,8 +107,8 @@ struct HostsCluster {
 };
 [[nodiscard]] int OpenCluster(const HostsCluster& cluster, ClientLease* client);
 
-// For those who open clients themselves: keeps one for its cluster's next users, until nobody has
-// used it for long; and closes one at once. -1 for null.
+// For code that opens clients itself: keeps one for its cluster's next users, until nobody has used
+// it for long; and closes one at once. -1 for null.
 int AddClient(std::shared_ptr<KivClient> client);
 int RemoveAndPurgeClient(std::shared_ptr<KivClient> client);
 

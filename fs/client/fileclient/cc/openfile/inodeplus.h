@@ -53,7 +53,7 @@ class InodePlus {
   int flushBuffers();
   // The same, and it is on their disks.
   int flushToDisk(const SyncOptions& options = {}, AttrMsg* respAttr = nullptr);
-  // For who flushes the inode: his error, or else that of a write since the last flush.
+  // After a flush of the inode itself: `err`, or else the error of a write since the last flush.
   int OrWriteError(int err) {
     const int refused = writeError_.exchange(0);
     return err != 0 ? err : refused;
@@ -83,7 +83,7 @@ class InodePlus {
   void pread(uint8_t* buf, uint64_t position, tSize length, const CredentialsMsg* creds,
              CallbackFunc cb, void* cbArg, PReadWA* wa);
 
-  // These lend pages, until dropPages, and go on on the caller's queue if he has one. The lists
+  // These lend pages, until dropPages, and go on on the caller's queue if it is on one. The lists
   // have room for each page of the file that the range touches. They call back with the number of
   // bytes, or a negative error; without bytes, there are no pages. The first reads into pages of
   // its own, the second through the cache.
@@ -165,7 +165,7 @@ class InodePlus {
   static constexpr uint32_t kExiting = 1u << 31;
   // How many operations, and one for being open; and whether no more may begin.
   std::atomic<uint32_t> rwInProgress_ = 1;
-  Driver* closer_ = nullptr;  // whom the last of them wakes
+  Driver* closer_ = nullptr;  // which the last of them wakes
 };
 
 }  // namespace kivo::fs

@@ -223,8 +223,8 @@ void PageCache::ReadAhead(uint64_t position, size_t length, const Asker* asker) 
   } else {
     op->Enter(client_);
   }
-  // A failure is for the reader to meet, when he asks for the bytes himself.
-  // One who waits sends the request himself, which is quicker than to wake a thread for it.
+  // A failure is not told: the read that wants the bytes asks for them again, and meets it. A
+  // thread that waits sends the request itself, which is quicker than to wake another for it.
   const bool onQueue = g_useAsyncDataProcs && !asker;
   op->Start(QueueOf(inode_.primaryFid_), Fill(*op, run, /*ahead=*/true), done, op,
             {.postFirst = onQueue,

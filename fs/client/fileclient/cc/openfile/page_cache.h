@@ -79,8 +79,8 @@ class PageCache {
   // Starts to fetch bytes that are not there yet, if there is room. With an `asker`, on the file's
   // queue and in that name.
   void ReadAhead(uint64_t position, size_t length, const Asker* asker = nullptr);
-  // Nobody needs what is being read ahead any more, here or by others who look at stop(): no server
-  // that is silent holds up its end.
+  // Nothing that is being read ahead is needed any more, here or by others that look at stop(): a
+  // silent server does not hold up the end of the cache.
   void Stop(bool othersReadAhead = false);
   // StartOptions::stop for those others.
   const std::atomic<bool>* stop() const { return &stopped_; }

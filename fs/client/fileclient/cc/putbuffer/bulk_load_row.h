@@ -14,7 +14,7 @@ class BulkLoadRow {
 
   struct FamilyInfo {
     int32_t id = 0;
-    int32_t len = 0;             // for the row's maker, who may learn it before `data`
+    int32_t len = 0;             // for the row's maker, which may know it before `data`
     StringRef data = {};         // the family's cells, encoded
     DBTimeRange timeRange = {};  // of those cells; empty, or all of time, when one has no time
   };

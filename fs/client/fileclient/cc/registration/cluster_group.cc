@@ -205,8 +205,8 @@ void UpdateGlobalNsClusters(const ClusterGroup& ccconfs, bool isNfs4Server, OldG
 }
 
 diva::ClusterGroupListResponse CidCache::GetCGInfoAndUpdateGlobalConf() {
-  // Whoever connects to a cluster that is not known yet asks this first. He is not to wait without
-  // end for another cluster, or for one that knows of no groups.
+  // A connection to a cluster that is not known yet asks this first. It must not wait without end
+  // for another cluster, or for one that knows of no groups.
   constexpr DivaPolicy kList{.procedure = diva::ClusterGroupListProc,
                              .name = "ClusterGroupList",
                              .needsMaster = true,

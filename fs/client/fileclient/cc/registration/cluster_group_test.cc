@@ -134,7 +134,7 @@ TEST_P(GroupMember, IsReachedThoughNoLocalFileNamesIt) {
   hdfsDisconnect(fs);
   EXPECT_EQ(TextOf(kGlobalClustersFile), both);
 
-  // Whoever asks for another cluster does not wait for this one.
+  // A look-up of another cluster does not wait for this one.
   near.diva(0).StopAndWait();
   EXPECT_EQ(ccp.load()->UpdateClustersFromGNS(), EAGAIN);
   EXPECT_EQ(TextOf(kGlobalClustersFile), both);

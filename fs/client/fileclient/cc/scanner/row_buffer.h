@@ -81,7 +81,7 @@ struct BufferInfo {
   void DecompressRows();
 };
 
-// Buffers that a scanner is done with, kept by a reader who still uses their rows.
+// Buffers that a scanner is done with, kept while the reader still uses their rows.
 using RetiredBuffers = std::vector<std::unique_ptr<BufferInfo>>;
 
 }  // namespace kivo::fs

@@ -1,4 +1,4 @@
-// How replies get into a scanner. Whoever brings one has the turn, and only he moves the cursor.
+// How replies get into a scanner. One fetch at a time has the turn, and moves the cursor.
 
 #include "fs/client/fileclient/cc/scanner/scanner.h"
 #include "fs/client/fileclient/cc/table/reroute.h"
@@ -168,20 +168,21 @@ Task<int> Scanner::Fetch(Op& op, const ScanHooks* hooks, int32_t* memory) {
   co_return 0;
 }
 
-// It retries what a fetch of the reader himself would.
+// It tries again wherever a fetch by the reading thread would.
 void Scanner::FetchInBackground(bool asIfWaiting) {
   static thread_local Scanner* toWake = nullptr;
   const auto ended = [](void* arg, int err) {
     auto* scanner = static_cast<Scanner*>(arg);
     if (toWake == scanner) toWake = nullptr;
     Lock lock(scanner->fetchMutex_);
-    // A reader who waits will take this reply at once, so the next is asked for without him.
+    // A reader that waits will take this reply at once, so this thread asks for the next one.
     if (err != 0 || !scanner->readerWaits_ || scanner->fetched_.size() != 1 ||
         scanner->cursor_.finished()) {
       return scanner->EndTurn(err);
     }
-    // He is woken after that. A fetch that has not ended inside the call will end on this thread,
-    // so the scanner is still there; one that has ended has woken him.
+    // The reader is woken after that. A fetch that has not ended inside the call will end on this
+    // thread, so the scanner is still there; one that has ended has woken the reader, which may
+    // have freed the scanner.
     lock.unlock();
     toWake = scanner;
     scanner->FetchInBackground(scanner->fetchOp_->hasBlockingRules());

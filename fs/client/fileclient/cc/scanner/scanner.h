@@ -8,7 +8,7 @@
 //
 // The rows of one reply are handed out while the next is fetched. One thread or one chain of
 // callbacks reads; any other may set the next row, fetch, feed replies and ask questions. Every
-// request goes out in the name of whoever called Init. The table's client outlives the scanner.
+// request goes out in the name of Init's user. The table's client outlives the scanner.
 #pragma once
 
 #include <atomic>
@@ -44,7 +44,7 @@ class Scanner {
   // to the start asks for just that row. Sends nothing. Fails only if the caller can't be named.
   [[nodiscard]] int Init(Inode& table, StringRef startKey, StringRef stopKey,
                          const RowConstraint& constraint, const ScanOptions& options = {});
-  // The same for the reader of a stream's partition, who keeps more replies ahead.
+  // The same for the reader of a stream's partition, which keeps more replies ahead.
   [[nodiscard]] int InitMultipleFetcher(Inode& table, StringRef startKey, StringRef stopKey,
                                         const RowConstraint& constraint, ScanOptions options,
                                         int maxNFetcherBuffer, size_t maxFetcherSize);
@@ -63,7 +63,7 @@ class Scanner {
   // The same, but lends the rows.
   [[nodiscard]] int Next(int numRows, std::span<const ScannedRow>* rows);
   // The same without waiting, one call at a time. The callback may come before this returns, else
-  // on a queue: the caller's, if he is on one. It may call this again, or close the scanner.
+  // on a queue: the caller's own, if any. It may call this again, or close the scanner.
   void Next(int numRows, ScannedRow* srows, int* retRows, RetiredBuffers* toBeDeleted,
             CallbackFunc cb, void* cbarg);
 
@@ -78,7 +78,7 @@ class Scanner {
   // The callback may come before this returns, and may destroy the scanner.
   void CloseAsync(CallbackFunc cb, void* cbarg);
 
-  // ==== For the reader of a stream, who decides himself when to fetch
+  // ==== For the reader of a stream, which decides itself when to fetch
 
   // What a reply added.
   struct Added {
@@ -88,7 +88,7 @@ class Scanner {
   // Fetches one reply that has rows, if there is room and the range goes on. Its error is kept for
   // fetchererr(). Hooks with a cdcDecoder make it a fetch of change data.
   Added FetchData(const ScanHooks& hooks = {});
-  // The request for the next reply, with the tablet of the last fetch, for who sends it himself.
+  // The request for the next reply, with the tablet of the last fetch, if the reader sends it.
   void CopyScanRequest(ScanRequest* request) const;
   // Takes over the reply to such a request, with its bytes. Its status is the caller's to
   // judge before. Nothing changes after EPROTO, when they are not as many as it describes, or
@@ -170,7 +170,7 @@ class Scanner {
 
   std::atomic<bool> shouldFlush_ = false;
 
-  // The reader's. He replaces the buffer with the mutex held.
+  // Only the thread or callback that reads uses these. It replaces the buffer with the mutex held.
   std::unique_ptr<BufferInfo> binfo_;
   size_t rowIterator_ = 0;
   std::unique_ptr<Op> readOp_;
@@ -185,11 +185,11 @@ class Scanner {
   std::string nextRow_;
   std::atomic<bool> hasNextRow_ = false;  // also read without it
   std::span<RpcBinding* const> lastBindings_;
-  bool fetchScheduled_ = false;  // somebody has the turn to fetch
+  bool fetchScheduled_ = false;  // a fetch has the turn, the reader's or one in the background
   Condition fetchEnded_;
   bool readerWaits_ = false;  // for that
 
-  // His who has the turn.
+  // Only the fetch that has the turn uses these, without the mutex during its request.
   ScanRequest scanReq_;
   ScanResponse scanResp_;
   std::unique_ptr<Op> fetchOp_;

@@ -1,4 +1,4 @@
-// The rule for a tablet that has split, moved or is busy, for all who send rows or ask for them.
+// The rule for a tablet that has split, moved or is busy, for all requests that bring or want rows.
 //
 //   Reroute reroute(table);
 //   while (true) {

@@ -118,7 +118,7 @@ class RowsIn : public RowData {
   virtual Described Describe() = 0;
   // Memory for them, which need not be cleared.
   virtual byte_t* Allocate(size_t length) = 0;
-  // For a reader who wants plain bytes in several buffers, in the place of rows().
+  // For a read that wants plain bytes in several buffers, in the place of rows().
   virtual std::span<const iovec> Scatter() { return {}; }
 
  private:

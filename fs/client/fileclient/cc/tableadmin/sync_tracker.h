@@ -5,7 +5,7 @@
 //   ... tracker->IsDone() ... tracker->Abort();
 //
 // The tablet's server is asked on the write queue's threads, after pauses that double from 300 ms
-// to 5 s. Any thread may use a tracker. Its owner lets go of it before he does of the client.
+// to 5 s. Any thread may use a tracker. It holds the table open: let go of it before the client.
 #pragma once
 
 #include <atomic>
@@ -20,7 +20,7 @@ namespace kivo::fs {
 
 class TabletSyncStateTracker;
 
-// Who waits for several trackers.
+// The parent of several trackers, which waits for all of them.
 class ApiCommonIndexSyncStateTracker {
  public:
   // The tracker's tablet has split or moved, and is no longer cached: its range wants new trackers,

@@ -15,8 +15,8 @@ namespace kivo::fs {
 
 class ApiCommonPut;
 
-// Shared by the caller, until the callback of his destroy has returned, and its scanners. Any
-// thread may use it.
+// Held by the host's handle, until the callback of its destroy has returned, and by the client's
+// scanners. Any thread may use it.
 class KivoDBClientHandle final : public KivoDBHandle,
                                  public std::enable_shared_from_this<KivoDBClientHandle> {
  public:

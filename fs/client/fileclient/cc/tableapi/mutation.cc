@@ -108,7 +108,7 @@ constexpr char kNoMutation[] = "mutation handle is NULL";
 constexpr char kNoPut[] = "put handle is NULL";
 constexpr char kNoDelete[] = "delete handle is NULL";
 
-// As a rule a caller makes them, and his callbacks destroy them on the pool.
+// As a rule the host's threads make them, and its callbacks destroy them on the pool.
 Recycler<KivoDBMutationHandle, 4096> g_handles;
 
 void Destroy(KivoDBMutationHandle& handle) {

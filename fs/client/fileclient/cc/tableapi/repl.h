@@ -1,5 +1,5 @@
-// Replication in a caller's hands. One class is his descriptor of a replica, an entry of a listing,
-// and the job of each operation.
+// Replication in a caller's hands. One class is the caller's descriptor of a replica, an entry of a
+// listing, and the job of each operation.
 #pragma once
 
 #include <atomic>
@@ -50,7 +50,7 @@ struct KivoDBReplParam {
   std::optional<bool> sync = {};
   std::optional<bool> throttle = {};
   std::optional<bool> encrpt = {};
-  std::optional<int32_t> compress = {};  // a hb_compression_type_t, or whatever he gave
+  std::optional<int32_t> compress = {};  // a hb_compression_type_t, or whatever was given
   bool multimaster = false;
   bool ereplica = false;
   bool refreshnow = false;

@@ -11,7 +11,7 @@
 namespace kivo::fs {
 namespace {
 
-// Lets go of tables on the pool, so that whoever asks for one never waits for the close of another.
+// Lets go of tables on the pool, so that no call that asks for one waits for the close of another.
 class KivoDBInodeFlusherHandle final : public KivoDBHandle {
  public:
   static void Close(std::vector<TableRef> tables) {

@@ -47,7 +47,7 @@ class KivoDBTableCache {
   KivoDBTableCache(ClientLease client, UserRef user)
       : kivClient_(std::move(client)), user_(std::move(user)) {}
 
-  // Opens it if need be, or waits for whoever does: EDEADLK on a queue of the client.
+  // Opens it if need be, or waits for the thread that does: EDEADLK on a queue of the client.
   [[nodiscard]] int getKivoTableInode(StringRef path, TableRef* table);
 
   // The next to ask opens the table anew. The first leaves alone one that has taken its place.

@@ -183,7 +183,7 @@ void GetCall::FanOut(size_t count, const std::function<void(size_t)>& run) {
   const std::atomic<bool>* const stop = StopsWith::Current();
   std::vector<AsyncReqBuffer> others;
   others.reserve(count - here);
-  // Whoever runs out of memory, all are waited for: they use this stack.
+  // Whichever job runs out of memory, all are waited for: they use this stack.
   const auto guarded = [this](const auto& work) {
     try {
       work();

@@ -99,12 +99,7 @@ bool TieredBlocks::TieredDataProcess(const StripeletTokenParam& token) {
   for (uint32_t i = 0; i < token.numBlocks; ++i) {
     const Block block(token, i);
     const std::span<const iovec> stored = Stored(storedAt, block.storedLength);
-    uint32_t crc = 0;
-    size_t inBlock = 0;
-    for (const iovec& piece : stored) {
-      crc ^= XorCrc32::Compute(piece.iov_base, piece.iov_len, inBlock);
-      inBlock += piece.iov_len;
-    }
+    const uint32_t crc = XorCrc32::Compute(stored);
     if (crc != token.cluster->crc[block.index]) {
       KTRACE(Client, Debug,
              "TieredDataProcess: CRC FAILURE cluster %lu blockIdx %u expect %x actual %x",

@@ -16,7 +16,7 @@ class TierState;
 struct DirectReader;
 struct VolumeEntry;
 
-// All that differs between a reader who waits and one who is called back.
+// All that differs between a read that waits and one that calls back.
 struct TierForm {
   bool isFileOp;         // what the scan for tokens says of itself
   int locationRequests;  // at most, while the gateway says "again"

@@ -1,5 +1,5 @@
 // Tells from the reads of a chunk whether they are sequential, and how far to read ahead of them:
-// for tokens, and for advice to those who hold the data. Nothing here locks.
+// for tokens, and for advice to the servers that hold the data. Nothing here locks.
 //
 // A chunk falls into windows of 1 MiB, each of eight blocks. The window moves on when all of its
 // blocks were read.

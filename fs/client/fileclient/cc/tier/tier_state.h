@@ -24,15 +24,15 @@ class StripeletTokenCache {
   static constexpr size_t kMaxEntries = 1024;
   static constexpr size_t kMaxSpent = 4;
 
-  // The run that holds a cluster, as it is since `epoch`. Of those who miss it, one asks and the
-  // others wait; his error is his alone.
+  // The run that holds a cluster, as it is since `epoch`. Of the reads that miss it, one asks and
+  // the others wait; an error ends only the read that has asked.
   Task<int> GetStripeletToken(Op& op, Fid fid, uint64_t clusterIdx, uint64_t epoch,
                               std::shared_ptr<const ClusterRun>* run);
   // Forgets that run, unless another has taken its place.
   void InvalidateStripeletToken(const Op& op, const Fid& fid, uint64_t clusterIdx,
                                 const ClusterRun& run);
   // A run that has served as many bytes as it holds is spent, and only the last few of those stay:
-  // who reads a file through leaves nothing behind, and no reader scans more often than he does.
+  // reading a file through leaves nothing behind, and no other way to read scans more often.
   void CountServed(const Op& op, const Fid& fid, uint64_t clusterIdx, uint32_t bytes);
 
  private:

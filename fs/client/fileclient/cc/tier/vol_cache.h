@@ -1,5 +1,5 @@
 // What a client knows of the tiers of volumes, asked of the DIVA when first needed. Any thread may
-// use it. One operation at a time asks about a volume, and holds up only those who need the same.
+// use it. One operation at a time asks about a volume, and holds up only those that need the same.
 #pragma once
 
 #include <cstdint>

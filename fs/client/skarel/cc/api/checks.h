@@ -21,7 +21,7 @@ namespace kivo::fs::streams_api {
 // A handle is the address of this base. C has no handles to const.
 inline void* HandleOf(const SkarelMagic* object) { return const_cast<SkarelMagic*>(object); }
 
-// A partition that the caller may destroy. Every other SkarelTopicFeed is lent to him.
+// A partition that the caller may destroy. Every other SkarelTopicFeed is only lent.
 class OwnedFeed final : public SkarelTopicFeed {
  public:
   using SkarelTopicFeed::SkarelTopicFeed;

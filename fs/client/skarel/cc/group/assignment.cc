@@ -1,4 +1,4 @@
-// A member asks for topics, takes the partitions that he is dealt, and says so. A partition is
+// A member asks for topics, takes the partitions that it is dealt, and says so. A partition is
 // given away by an acknowledgement or an unsubscription, so both come after its revocation and
 // after all commits for it.
 
@@ -102,7 +102,7 @@ void GroupMember::ProcessUnsubscription(SubscrWorkQueue& queue, const SubscrWork
     SubscriptionResponse reply;
     err = Ask(queue, item, &reply);
     lock.lock();
-    // Without a discovery the group would wait until he is expelled.
+    // Without a discovery the group would wait until this member is expelled.
     if (err == 0 || MeansNoTopic(err) || !queue.wanted.empty()) break;
   }
   ++queue.server.epoch;

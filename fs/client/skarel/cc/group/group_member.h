@@ -1,5 +1,5 @@
-// A consumer as the servers of his group know him: what he asks them, one stream's requests one
-// after the other, and the heartbeats by which he stays a member and hears of changes.
+// A consumer as the servers of its group know it: what it asks them, one stream's requests one
+// after the other, and the heartbeats by which it stays a member and hears of changes.
 #pragma once
 
 #include <condition_variable>
@@ -38,7 +38,7 @@ struct MetaServer {
 
 // One stream.
 struct SubscrWorkQueue {
-  // A topic that the server knows he wants.
+  // A topic that the server knows the member wants.
   struct Announced {
     TopicRef topic;
     std::optional<TopicSubscription> update = {};  // yet to be applied

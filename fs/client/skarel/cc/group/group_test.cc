@@ -160,7 +160,7 @@ TEST_F(Group, AnExpelledMemberCannotUndoACommitOfHisSuccessor) {
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   Read(*successor, 6);
   streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
-  successor->RefreshTopicSubscriptions();  // he may have been expelled too
+  successor->RefreshTopicSubscriptions();  // this one may have been expelled too
   const auto isCommitted = [&](int id) {
     const auto cursor = streams.Cursor(At(id), "g");
     return cursor && cursor->offset == 3;

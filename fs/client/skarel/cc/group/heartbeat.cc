@@ -1,6 +1,6 @@
-// A member's heartbeats: one for all his streams on a server, and one for the group that he has
+// A member's heartbeats: one for all its streams on a server, and one for the group that it has
 // joined. They need neither the subscriptions' mutex nor a thread of the write queue, so no
-// callback, however slow, costs him his membership.
+// callback, however slow, costs the member its place in the group.
 
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
@@ -199,7 +199,7 @@ void GroupMember::TakeUpdates(SubscrWorkQueue& queue, const SubscriptionResponse
   }
 }
 
-// ---- The group that he has joined
+// ---- The group that the member has joined
 
 JoinGroupResponse GroupMember::Join(const JoinGroupDesc& desc,
                                     std::shared_ptr<JoinCallback> callback) {
@@ -217,7 +217,8 @@ JoinGroupResponse GroupMember::Join(const JoinGroupDesc& desc,
   listenerId_ = response.memberid();
   joinedGroup_ = request.joindesc().groupid();
   ++joinServer_.epoch;
-  // He has just done what an older heartbeat asked for. An election may be the answer to this join.
+  // What an older heartbeat asked for has just been done. An election may be the answer to this
+  // join.
   if (joinNews_ && joinNews_->joinstatus() != LEADER_ELECTED) joinNews_.reset();
   if (!isLeaving_) joinCallback_.swap(callback);
   return response;
@@ -238,7 +239,7 @@ void GroupMember::JoinerBeatEnded(const Beat& beat, int err) {
   g_WriteQueue.ScheduleAsyncRequest([this, held = beat.listener] { InvokeJoinCallback(); });
 }
 
-// Of what comes during a callback he hears the latest.
+// Of what comes during a callback the next one tells only the latest.
 void GroupMember::InvokeJoinCallback() {
   for (Lock lock(mutex_);; lock.lock()) {
     const std::optional<JoinGroupInfo> info = std::exchange(joinNews_, std::nullopt);

@@ -1,4 +1,4 @@
-// Who asks a member's servers, and who applies their answers.
+// Which thread asks a member's servers, and which applies their answers.
 
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/skarel/cc/group/group_member.h"

@@ -114,7 +114,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_SkarelJniAdmin_CompactTopic, jobject, jlo
   return Change(jniEnv, clntPtr, jtopic, std::mem_fn(&SkarelAdmin::CompactTopic));
 }
 
-// An administrator asks as his own user, so this call's user gets one for himself.
+// A SkarelAdmin asks in the name of its own user, so another one is made for this call's user.
 KIVO_NATIVE(jbyteArray, Java_com_kivo_fs_jni_SkarelJniAdmin_StatFeedsOnTablet, jobject,
             jlong clntPtr, jstring jstream, jint cid, jint cinum, jint uniq, ErrorValue errorValue,
             UserInfo userInfo) {

@@ -51,7 +51,7 @@ std::shared_ptr<ListenerImpl> ListenerOf(jlong clntPtr) {
 // The whole of a native that gives a code.
 template <class Work>
 jint OnListener(JNIEnv* jniEnv, jlong clntPtr, Work work, const char* noHandle = kNoListener) {
-  // A callback or another thread may close him meanwhile.
+  // A callback or another thread may close the consumer meanwhile.
   const auto held = ListenerOf(clntPtr);
   if (!held) return Refuse(noHandle);
   return InNative(jniEnv, [&](Env& env) -> int { return work(env, *held); });

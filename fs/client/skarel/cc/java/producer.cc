@@ -172,7 +172,7 @@ void ProducerRecordJNI::DoCallbacks(std::span<const BatchResult> results, int pa
   }
 }
 
-// Those that Java has not closed. Whoever finds one keeps it from being freed: after a close by
+// Those that Java has not closed. A call that finds one keeps it from being freed: after a close by
 // another thread it refuses what comes.
 using Producers = Holds<std::shared_ptr<SkarelProducer>>;
 
@@ -201,7 +201,7 @@ bool Offer(jlong clntPtr, std::span<ProducerRecordJNI> records) {
 }
 
 // Whatever happens, each record is answered. Java hears of the refused ones only when the producer
-// is no longer needed, for its callback may close him.
+// is no longer needed, for its callback may close the producer.
 void SendAll(jlong clntPtr, ProducerJavaData* data) {
   if (clntPtr == 0 || Offer(clntPtr, data->records)) {
     Answers refused(-1);

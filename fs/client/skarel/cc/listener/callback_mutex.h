@@ -1,4 +1,4 @@
-// A mutex that is held over a user's callbacks, and so must know when he comes back for it.
+// A mutex that is held over a user's callbacks, and knows when their thread comes back for it.
 #pragma once
 
 #include <atomic>

@@ -16,8 +16,8 @@ namespace kivo::fs {
 class JoinGroupInfo;
 
 // Both may come with an empty list. The partitions are the consumer's during the call, and no poll
-// reads them: he may seek, commit, list and close. Polls and changes of the subscription from that
-// thread give EDEADLK.
+// reads them: the callback may seek, commit, list and close. Polls and changes of the subscription
+// from that thread give EDEADLK.
 class ListenerRebalanceCallback {
  public:
   virtual ~ListenerRebalanceCallback() = default;
@@ -37,7 +37,7 @@ class ListenerCommitCallback {
  public:
   virtual ~ListenerCommitCallback() = default;
   virtual void OnCommitCompletion(std::span<const CommitEntry> entries, int32_t error) = 0;
-  // Whether it comes once the consumer is closed, too: also for a commit that he then refuses.
+  // Whether it comes once the consumer is closed, too: also for a commit that it then refuses.
   virtual bool comesAfterClose() const { return false; }
 };
 

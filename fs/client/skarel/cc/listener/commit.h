@@ -1,6 +1,6 @@
 // A consumer's commits. Each is copied when it is accepted. What it says of one stream is stored in
-// that order, by a job or by whoever waits for it, and waits for no other stream's servers. Whoever
-// stores takes all that is accepted by then. Of several rows for one partition only the last is
+// that order, by a job or by the thread that waits for it, and waits for no other stream's servers.
+// Either stores all that is accepted by then. Of several rows for one partition only the last is
 // stored, and answers for all.
 #pragma once
 
@@ -32,7 +32,7 @@ class Committer {
   // stored, so that its cursor may be read.
   void WaitForThoseOfReturned(StringRef stream);
 
-  // For a consumer who closes: the final commit, if commits are automatic, and a wait for all.
+  // For a consumer that closes: the final commit, if commits are automatic, and a wait for all.
   void Finish(Deadline deadline);
   // Returns when all commits are stored and their callbacks have returned, or the time is over.
   void WaitForCallbacks(Deadline deadline);

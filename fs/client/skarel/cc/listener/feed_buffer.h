@@ -1,4 +1,4 @@
-// One partition that a consumer reads: where he stands in it, and the rows that are fetched ahead.
+// One partition that a consumer reads: how far, and the rows that are fetched ahead.
 #pragma once
 
 #include <cstdint>
@@ -44,7 +44,7 @@ class FeedBuffer : public ListNode<ByState>,
   // Of the next message to hand out, or below it.
   std::optional<int64_t> position() const { return lastRead ? *lastRead + 1 : start; }
 
-  // Takes over where a consumer stood who had lost the partition meanwhile.
+  // Takes over how far the consumer had come before it lost the partition for a while.
   void GoOnFrom(const FeedBuffer& lost);
 
   std::string KeyOf(int64_t offset) const;
@@ -75,7 +75,7 @@ class FeedBuffer : public ListNode<ByState>,
   int64_t assignSeqNum = 0;  // the last assignment that gave it to this consumer
   bool paused = false;
   bool heldForCallback = false;
-  bool isListed = true;  // the user may find it among his partitions
+  bool isListed = true;  // the consumer's list of partitions has it
   bool leaving = false;
 
   // ---- Positions

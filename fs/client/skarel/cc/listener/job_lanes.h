@@ -16,7 +16,7 @@ class JobLanes {
  public:
   using Lane = std::pair<const void*, uint64_t>;
 
-  // `owner`, of whom this object is a part, is held until the job has run.
+  // `owner`, of which this object is a part, is held until the job has run.
   void Run(std::shared_ptr<const void> owner, Lane lane, std::function<void()> job);
 
  private:

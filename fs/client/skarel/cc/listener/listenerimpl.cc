@@ -1,5 +1,5 @@
-// A consumer's life, and the way from his calls to his parts. A call that may wait holds him, for
-// another thread may close him meanwhile.
+// A consumer's life, and the way from its calls to its parts. A call that may wait holds a
+// reference to the consumer, for another thread may close it meanwhile.
 
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
 
@@ -40,7 +40,7 @@ ListenerImpl::~ListenerImpl() {
   KTRACE(StreamsListener, Info, "Closed ListenerImpl %zu", reinterpret_cast<uintptr_t>(this));
 }
 
-// The last holder may be one of his own threads, or a queue that must not wait for them.
+// The last holder may be one of the consumer's own threads, or a queue that must not wait for them.
 void ListenerImpl::DeleteOnOwnThread(ListenerImpl* listener) {
   const auto end = [listener] { delete listener; };
   if (StartThread("ListenerClose", end) != 0) g_WriteQueue.ScheduleAsyncRequest(end);
@@ -107,7 +107,7 @@ void ListenerImpl::Close(int64_t timeoutMs) {
   committer_->Finish(deadline);
   subscriptions_->Close(deadline);
   committer_->WaitForCallbacks(deadline);  // there may be commits from when partitions were revoked
-  // A member who just falls silent is expelled as well, so a silent server is not worth a long
+  // A member that just falls silent is expelled as well, so a silent server is not worth a long
   // wait.
   constexpr std::chrono::seconds kLongestFarewell(3);
   group_->Leave(std::min(deadline, std::chrono::steady_clock::now() + kLongestFarewell));

@@ -7,8 +7,8 @@
 //   consumer->Close(INT64_MAX);
 //
 // Any thread may call anything. Handles are normalised and copied, never kept. What a closed
-// consumer refuses gives EINVAL. In a forked child, which lacks his threads, Close does nothing and
-// a poll gives ENOTCONN.
+// consumer refuses gives EINVAL. In a forked child, which lacks the consumer's threads, Close does
+// nothing and a poll gives ENOTCONN.
 #pragma once
 
 #include <atomic>
@@ -53,7 +53,7 @@ class ListenerImpl final : public SkarelClient, public std::enable_shared_from_t
   // ==== What to read
   //
   // The three ways exclude each other until Unsubscribe: EINVAL. Each replaces its own kind. A
-  // consumer with a group id shares topics and patterns with his group, and gets his partitions in
+  // consumer with a group id shares topics and patterns with its group, and gets its partitions in
   // a later poll, or on the write queue if the client has asynchronous callbacks. All others have
   // theirs when the call returns. EDEADLK inside a rebalance callback.
 
@@ -173,7 +173,7 @@ class ListenerImpl final : public SkarelClient, public std::enable_shared_from_t
   Subscriptions& subscriptions() const { return *subscriptions_; }
   GroupMember& group() const { return *group_; }
 
-  // Starts a thread whose steps hold the consumer, and cease when he is closed.
+  // Starts a thread whose steps hold the consumer, and cease when it is closed.
   [[nodiscard]] int StartLoop(PeriodicThread* thread, const char* name, int64_t periodMs,
                               bool stepsAtOnce, std::function<void()> step);
   // Has RefreshTopicSubscriptions run soon.

@@ -17,7 +17,7 @@ constexpr std::chrono::milliseconds PauseAfter(int failures) {
   return std::chrono::milliseconds(100) * std::clamp(failures, 0, 10);
 }
 
-// One call. From NextCall until its reply is filed it belongs to who runs it.
+// One call. From NextCall until its reply is filed only the code that runs it touches it.
 struct FetcherWorkItem {
   struct Asked {
     FeedTicket ticket;

@@ -36,7 +36,7 @@ class Partitions {
     Partitions& partitions_;
     std::unique_lock<std::mutex> lock_;
   };
-  // The same lock, for those who change no partition's state.
+  // The same lock, for code that changes no partition's state.
   std::mutex& mutex() const { return listenerMtx_; }
 
   // ==== With the lock held (partitions.cc)

@@ -95,7 +95,7 @@ int FindMessage(FeedBuffer& feed, int64_t start, uint64_t consumerId,
 
 }  // namespace
 
-// ---- The start. Whoever finds one first sets it: a job, a question or a seek.
+// ---- The start. The first to find one sets it: a job, a question or a seek.
 
 int Partitions::ChooseStart(FeedBuffer& feed, const StoredOffset& cursor, bool* needsEnd) {
   const AutoResetOffset policy = listener_.config().autoOffsetReset();

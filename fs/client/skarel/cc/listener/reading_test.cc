@@ -1,4 +1,4 @@
-// From a stream's partitions to a consumer's polls, and on to the next member of his group.
+// From a stream's partitions to a consumer's polls, and on to the next member of its group.
 #include <mutex>
 #include <random>
 

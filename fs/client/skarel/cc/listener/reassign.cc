@@ -27,8 +27,8 @@ bool IsSameTopic(const ListenerTopicEntry& topic, const StreamRef& stream, int t
          topic.topicUniq == topicUniq;
 }
 
-// For a consumer with "latest" and without a group's server. What was sent since he asked for a
-// partition is his, whenever it is found.
+// For a consumer with "latest" and without a group's server. It reads what was sent since it asked
+// for a partition, whenever that is found.
 void ChooseLatest(const ListenerTopicEntry& topic, FeedBuffer* feed) {
   const int id = feed->name->topicFeedID();
   const bool isExplicit = topic.type == EXPLICIT_FEED_SUBSCRIPTION;
@@ -237,8 +237,8 @@ void Subscriptions::ApplyRow(ListenerTopicEntry& topic, const StreamRef& stream,
                 std::set<int>(row.feedids().begin(), row.feedids().end())};
 }
 
-// All are of one stream. A member only learns from this that he may ask for them again: what he has
-// is for his group's server to say, and for his polls to tell.
+// All are of one stream. A member only learns from this that it may ask for them again: its
+// partitions are for the group's server to say, and for its polls to tell.
 void Subscriptions::RefreshMetadataFromServer(std::span<const TopicRef> topics, Cause cause,
                                               Deadline patience) {
   const std::string& streamName = topics.front()->streamName;

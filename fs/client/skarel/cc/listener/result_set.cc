@@ -10,7 +10,7 @@
 namespace kivo::fs {
 namespace {
 
-// A consumer who asks for no more than this at least gets about this much at most.
+// A consumer that asks for no more than this at least gets about this much at most.
 constexpr size_t kSmallPollBytes = 128 << 10;
 // Offsets have 31 bits, and names are yet to follow.
 constexpr size_t kMaxSetBytes = 0x7800'0000;
@@ -102,7 +102,7 @@ BufferRange ListenerResultSet::AddBytesToBuffer(StringRef input) {
   return {static_cast<int32_t>(offset), static_cast<uint32_t>(input.size())};
 }
 
-// A run of messages from one producer shares one copy of his name.
+// A run of messages from one producer shares one copy of its name.
 BufferRange ListenerResultSet::AddProducer(StringRef producer) {
   if (producer.empty() || isOneMessage_) return {kSkarelInvalidOffset, 0};
   if (bytes(curProducer_) != producer) {

@@ -1,5 +1,5 @@
 // What one poll returns: an entry for each partition that had messages or an error, and one buffer
-// with all their bytes. A set holds nothing of its consumer, so it may outlive him. One thread
+// with all their bytes. A set holds nothing of its consumer, so it may outlive that. One thread
 // fills it; after that any may read it.
 //
 //   auto* set = OneMessageListenerResultSet::New(listener.config());
@@ -23,7 +23,7 @@ namespace kivo::fs {
 class ListenerResultSet;
 struct StreamsRecordHeaders;
 
-// The offset of the record that tells the end of a partition, and of a producer who is not named.
+// The offset of the record that tells the end of a partition, and of a producer that is not named.
 inline constexpr int32_t kSkarelInvalidOffset = -1001;
 
 // A message on its way into a set. All of it is borrowed.

@@ -1,4 +1,4 @@
-// What a consumer has asked to read, and the one way in which his partitions come and go.
+// What a consumer has asked to read, and the one way in which its partitions come and go.
 #pragma once
 
 #include "fs/client/skarel/cc/listener/callback_mutex.h"
@@ -118,7 +118,8 @@ class Subscriptions {
   std::vector<Arrival> arrivals_;
   std::atomic<Deadline> arrivalsDueBy_ = Deadline::max();
 
-  // Changed with this one too, which is a leaf, for those who can't wait for the other.
+  // A change takes this one too, a look either of the two. It is a leaf, for threads that can't
+  // wait for the other.
   mutable std::mutex tableMtx_;
   std::map<std::string, TopicsByName, std::less<>> topicSubscriptions_;  // by stream
   Callback rebalanceCallback_;  // only this mutex guards it

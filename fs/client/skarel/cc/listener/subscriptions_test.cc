@@ -60,7 +60,7 @@ TEST_F(Subscribe, LatestMissesNothingThatIsYoungerThanTheSubscription) {
   streams.DeleteTopic(stream, "u");
   makeAndFind(1);  // it was made again between two looks
 
-  // One that was refused for a while goes on where he stood.
+  // A consumer that was refused for a while goes on where it stopped.
   Read(*consumer, 1);
   cluster.Inject(kTableServers, GetProc, Fault::Status(EACCES));
   consumer->RefreshTopicSubscriptions();

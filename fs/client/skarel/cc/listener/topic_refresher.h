@@ -24,7 +24,7 @@ class TopicRefresher {
  private:
   struct Subscriber {
     Callback callback;
-    bool isNew = false;  // he is told even if nothing has changed
+    bool isNew = false;  // its callback comes even if nothing has changed
   };
   struct Listed {
     bool exists = false;

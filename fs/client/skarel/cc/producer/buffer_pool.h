@@ -28,7 +28,7 @@ class BufferPoolClaim {
   uint64_t claimSz_ = 0;
 };
 
-// Any thread may use it. Those who wait are served in the order in which they came.
+// Any thread may use it. Threads that wait are served in the order in which they came.
 class BufferPool {
  public:
   enum WhenFull { kRefuse, kWait, kOverdraw };

@@ -1,4 +1,4 @@
-// Counts those who are inside something that is about to end.
+// Counts the threads inside something that is about to end.
 #pragma once
 
 #include <atomic>
@@ -29,7 +29,7 @@ class Gate {
   };
 
   bool closed() const { return state_ & kClosed; }
-  // True for the first to close it, who then calls Drain.
+  // True for the first thread to close it, which then calls Drain.
   bool Close() { return !(state_.fetch_or(kClosed) & kClosed); }
   // Waits until all have left.
   void Drain() {

@@ -85,7 +85,7 @@ class AdminCall : public ClientCall {
   }
 
   // Runs work(Inode&) on the table of a path or a fid. Unless told otherwise, the puts that wait
-  // for it are sent afterwards; whoever has put them hears how they fared.
+  // for it are sent afterwards; the callers that have put them hear how they fared.
   template <class Table, class Work>
   int OnTable(const Table& which, Work work, bool flush = true) {
     return Run([&] {
