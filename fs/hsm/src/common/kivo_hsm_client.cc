@@ -32,24 +32,27 @@ struct Module {
 };
 
 // Keeps the processes apart that switch the backend, which they do in one settings file: a module
-// must come up while that names its own. Whoever can't have the lock goes on without it.
+// must come up while that names its own. They lock the store, which nobody can open but its owner
+// and root: no other user can hold them up. Whoever can't have the lock goes on without it.
 class BackendLock {
  public:
-  BackendLock()
-      : directory_(open(kivo::fs::InstallPath("/conf/tokens").c_str(),
-                        O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+  BackendLock() {
+    for (const std::string& name :
+         {KMIPConfiguration().getConfigFileName(), FileConfiguration().getConfigFileName()}) {
+      if (!store_) store_.Reset(open(kivo::fs::InstallPath(name).c_str(), O_RDONLY | O_CLOEXEC));
+    }
     using namespace std::chrono_literals;
     const auto limit = std::chrono::steady_clock::now() + 10s;
-    while (directory_.get() >= 0 && flock(directory_.get(), LOCK_EX | LOCK_NB) != 0 &&
+    while (store_ && flock(store_.get(), LOCK_EX | LOCK_NB) != 0 &&
            std::chrono::steady_clock::now() < limit) {
       std::this_thread::sleep_for(5ms);
     }
   }
   // To close it is not enough: a child that the program has forked meanwhile has it, too.
-  ~BackendLock() { flock(directory_.get(), LOCK_UN); }
+  ~BackendLock() { flock(store_.get(), LOCK_UN); }
 
  private:
-  const kivo::fs::UniqueFd directory_;
+  kivo::fs::UniqueFd store_;
 };
 
 // Guards g_module, and is held over every call to the module, which is not asked to serve threads.

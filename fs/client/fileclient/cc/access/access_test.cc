@@ -166,6 +166,15 @@ TEST_P(AccessTest, AListThatIsNotGrantedChangesNothing) {
   uint32_t failed = 0;
   EXPECT_EQ(client->SetSecurityPolicy(fid, PolicyIds{1, 4}, &failed), EPERM);
   EXPECT_EQ(failed, 4u);
+
+  // Nor does it help that a file has it already.
+  {
+    const std::lock_guard lock(cluster.mutex);
+    cluster.policies.at(1).isRefused = true;
+  }
+  const std::shared_ptr<KivClient> reader = OpenTestClient();
+  EXPECT_EQ(Get(*reader), "hr");
+  EXPECT_EQ(reader->SetSecurityPolicy(fid, PolicyIds{1}, &failed), EPERM);
 }
 
 TEST_P(AccessTest, AnAnswerAboutAnotherPolicyIsNotBelieved) {

@@ -54,10 +54,11 @@ bool Remember(KivClient& client, const SecurityPolicyProperties& policy) {
   return true;
 }
 
-void Remember(KivClient& client, uint32_t composite, const PolicyIds& ids) {
+// With `isJudged` the service has just let somebody give it to a file.
+void Remember(KivClient& client, uint32_t composite, const PolicyIds& ids, bool isJudged) {
   if (ids.empty() || ids.size() > kMaxCachedIds) return;
   client.GetCompositeToPolicyIdCache()->Insert(composite, ids);
-  client.GetPolicyToCompositeIdCache()->Insert(ids, composite);
+  if (isJudged) client.GetPolicyToCompositeIdCache()->Insert(ids, composite);
 }
 
 // Asks for the policy with this id, or else this name, and fills in the other.
@@ -201,7 +202,7 @@ Task<int> ops::FillCompositePolicyIds(Op& op, uint32_t compositePolicyId,
            compositePolicyId, 1, err, response.status());
     co_return err != 0 ? err : EACCES;
   }
-  Remember(op.client(), compositePolicyId, *ids);
+  Remember(op.client(), compositePolicyId, *ids, /*isJudged=*/false);
   co_return 0;
 }
 
@@ -271,7 +272,7 @@ Task<int> ops::CreateCompositePolicy(Op& op, Fid fid, const CompositePolicyInfo&
   }
   const CompositePolicyInfo& answer = answers[0];
   Remember(op.client(), answer.compositepolicyid(),
-           PolicyIds(answer.policyids().begin(), answer.policyids().end()));
+           PolicyIds(answer.policyids().begin(), answer.policyids().end()), /*isJudged=*/true);
   for (const SecurityPolicyProperties& policy : response.policyprops())
     Remember(op.client(), policy);
   if (compositePolicyId) *compositePolicyId = answer.compositepolicyid();

@@ -27,12 +27,10 @@ extern "C" KIVO_EXPORT int tierop_ll(hdfsFS fs, FuseFid* fid, const char* file, 
     KTRACE(LibHdfsApiSupport, Err, "unsuported command %s for file %s", cmd, file);
     return call.Result(EINVAL);
   }
-  // The servers know nothing of a file whose last writes are still on their way.
-  const bool isOffload = command->op == diva::FILE_OFFLOAD;
-  if (int err = isOffload ? call.client().SyncFileAndConfirm(*inode) : 0) return call.Result(err);
   TierResult result;
   const int status = call.client().TierOp(file, inode.get(), command->op, {}, &result);
-  return call.Result(KivClient::DivaTransferStatusToErrno(status));
+  return call.Result(result.error != 0 ? result.error
+                                       : KivClient::DivaTransferStatusToErrno(status));
 }
 
 extern "C" KIVO_EXPORT int tierop_async_ll(hdfsFS fs, FuseFid* fid, const char* file,

@@ -107,6 +107,23 @@ TEST_F(FilesTest, AnOpenSeesWhatAnotherClientHasWritten) {
   EXPECT_EQ(Read(*reader, 2 * kChunk, 9), "endmore");
 }
 
+// Its question goes out before others of this client write to the file and close it, and its answer
+// comes after that: nobody but the server knows the size by then.
+TEST_F(FilesTest, AnOpenWithALateAnswerKnowsWhatWasWrittenMeanwhile) {
+  auto file = Open(OUTPUT_STREAM);
+  const Fid fid = file->inode().primaryFid_;
+  file.reset();
+  const uint64_t asked = cluster.calls(FileServerProgramId, GetattrProc);
+  Fail(GetattrProc, Fault::Delay(std::chrono::milliseconds(300)));
+  std::jthread late([&] {
+    InodeRef opened;
+    EXPECT_EQ(client->Open(fid, &opened, /*failIfNotRegular=*/true), 0);
+    EXPECT_EQ(opened->fileSize(), 6u);
+  });
+  while (cluster.calls(FileServerProgramId, GetattrProc) == asked) std::this_thread::yield();
+  EXPECT_EQ(Write(*Open(OUTPUT_STREAM), 0, "record"), 6);
+}
+
 TEST_F(FilesTest, WhatWasReadBehindTheNewEndOfAFileIsForgotten) {
   const auto file = Open(READ_WRITE_STREAM);
   ASSERT_EQ(Write(*file, 0, Bytes(1000)), 1000);

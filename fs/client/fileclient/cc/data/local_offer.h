@@ -18,8 +18,8 @@ namespace kivo::fs {
 class LocalOffer {
  public:
   bool IsPossible(const RpcBinding& server) const {
-    return configuredLocalIO && server.IsPeerOnSameHost() && refusedBy_ != &server &&
-           !IsApart(server);
+    // Once refused, no other port of the server is tried either.
+    return configuredLocalIO && server.IsPeerOnSameHost() && !refusedBy_ && !IsApart(server);
   }
 
   // After each try. Says in `reply` if the request is to go by TCP at once.

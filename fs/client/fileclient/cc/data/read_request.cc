@@ -618,6 +618,7 @@ Task<int> ops::FrontEndRead(Op& op, Fid fid, std::string name, uint64_t startOff
   if (file && found.has_attr() && found.has_child()) {
     *file = client.itab_->CreateOrUpdate(name.empty() ? fid : Fid(found.child()),
                                          {found.attr(), asked}, InodeTab::Update::kTouch);
+    if (int err = co_await RenewIfOutdated(op, file)) co_return -err;
     // The fid of a file holds no more than its beginning, as a rule.
     if (done < wanted && startOff + done < (*file)->fileSize()) {
       IOVHandler whole;

@@ -243,10 +243,20 @@ TEST_F(CidCacheTest, AHardMountWaitsAMinuteForTheDivaToNameAServer) {
 
   cache.RemoveEntryForCid(kRoot);
   AlterLookups(nameNoMaster, Procedures::kAlways);
-  const uint64_t start = clock.NowMillis();
-  EXPECT_EQ(Update(kRoot), -ENODEV);
-  EXPECT_GE(clock.NowMillis() - start, 60'000u);
-  EXPECT_LE(clock.NowMillis() - start, 80'000u);
+  const auto secondsToFail = [&] {
+    const uint64_t start = clock.NowMillis();
+    EXPECT_EQ(Update(kRoot), -ENODEV);
+    return (clock.NowMillis() - start) / 1000;
+  };
+  for (int hour : {0, 1}) {
+    SCOPED_TRACE(hour);
+    const uint64_t seconds = secondsToFail();
+    EXPECT_GE(seconds, 60u);
+    EXPECT_LE(seconds, 80u);
+    EXPECT_EQ(secondsToFail(), 0u) << "all who wait share the minute";
+    clock.Advance(std::chrono::hours(1));
+  }
+  EXPECT_EQ(Read(kRoot), 0);
   const uint64_t before = lookups();
   EXPECT_EQ(Read(kRoot), 0);
   EXPECT_EQ(lookups(), before) << "to read takes no master";

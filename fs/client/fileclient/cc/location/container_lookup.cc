@@ -47,14 +47,12 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* ent
 
 Task<int> CidCache::AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry,
                                          bool quiet, bool needTirnGwInfo) {
-  constexpr uint32_t kSeconds = 60;
-  const uint32_t start = NowSecs();
   for (int numTries = 1;; ++numTries) {
     const int err = co_await TryToFillEntry(op, cid, isUpdate, entry, quiet, needTirnGwInfo);
     if (err != ENODEV || quiet || !hardMount_ || client_.closeInProgress) co_return err;
     // Any copy of these will do, as the caller knows.
     if (isUpdate && containers_->IsSnapOrMirror(cid)) co_return err;
-    if (NowSecs() - start >= kSeconds) co_return err;
+    if (!containers_->MayStillCome(cid)) co_return err;
     (void)co_await Delay(op, std::chrono::seconds(DivaBackoffSecs(numTries, /*isHardMount=*/true)));
     if (op.IsStopped()) co_return ECANCELED;
   }

@@ -161,6 +161,7 @@ LockedEntry ContainerTable::Fill(CidCacheEntry fresh, bool isTurn) {
   }
   *entry = std::move(fresh);
   entry->valid = true;
+  if (entry->master) vacancies_.erase(entry->cid);
   lookedUp_.NotifyAll();
   return KeepForReading(std::move(lock), entry);
 }
@@ -169,6 +170,17 @@ void ContainerTable::Abandon(uint32_t cid) {
   std::lock_guard lock(mutex_);
   const CidCacheEntry* entry = Find(cid);
   if (entry && !entry->valid) Remove(cid);
+}
+
+bool ContainerTable::MayStillCome(uint32_t cid) {
+  constexpr uint32_t kSeconds = 60;
+  const uint32_t now = NowSecs();
+  std::lock_guard lock(mutex_);
+  std::erase_if(vacancies_,
+                [now](const auto& known) { return now - known.second.lastSeen > kSeconds; });
+  Vacancy& vacancy = vacancies_.try_emplace(cid, Vacancy{now, now}).first->second;
+  vacancy.lastSeen = now;
+  return now - vacancy.since < kSeconds;
 }
 
 }  // namespace kivo::fs

@@ -88,6 +88,9 @@ class ContainerTable {
   // What `isTurn` brings is older than what others learnt meanwhile.
   LockedEntry Fill(CidCacheEntry fresh, bool isTurn);
   void Abandon(uint32_t cid);
+  // The DIVA has just named no server for the container, or no master: whether to ask again. All
+  // who wait for it share one minute, or requests that follow each other would take one each.
+  bool MayStillCome(uint32_t cid);
 
   // Runs change(CidCacheEntry&) on what is known of the container, and forgets that when it returns
   // false. Returns whether anything was known.
@@ -106,6 +109,10 @@ class ContainerTable {
     std::atomic<uint64_t> lastUsed = 0;  // the value of `numCreated_` then
   };
 
+  struct Vacancy {
+    uint32_t since, lastSeen;  // in seconds
+  };
+
   CidCacheEntry* Find(uint32_t cid);
   CidCacheEntry* Create(uint32_t cid);
   void Remove(uint32_t cid);
@@ -116,6 +123,7 @@ class ContainerTable {
   Condition lookedUp_;
   std::unordered_map<uint32_t, Place> places_;
   uint64_t numCreated_ = 0;
+  std::unordered_map<uint32_t, Vacancy> vacancies_;      // until there is a master
   std::vector<std::pair<uint64_t, uint32_t>> nextToGo_;  // last use and cid, the oldest last
 };
 

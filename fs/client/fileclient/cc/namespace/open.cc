@@ -53,17 +53,26 @@ Task<int> FindToOpen(Op& op, std::string_view name, LookupOptions options, std::
 }
 
 // What the opens have in common once they know the file. `name` is for log lines.
-int OpenFound(InodeTab& itab, const KivClntFileAttr& attr, uint64_t asked, bool failIfNotRegular,
-              std::string_view name, InodeRef* file) {
+Task<int> OpenFound(Op& op, const KivClntFileAttr& attr, uint64_t asked, bool failIfNotRegular,
+                    std::string_view name, InodeRef* file) {
   if (failIfNotRegular && attr.fileType != FTRegular && attr.fileType != FTSymlink) {
-    return NotOpened("Open", name, attr.fileType);
+    co_return NotOpened("Open", name, attr.fileType);
   }
-  *file = itab.CreateOrUpdate(attr.fid, {attr, asked});
+  *file = op.client().itab_->CreateOrUpdate(attr.fid, {attr, asked});
   if ((*file)->name().empty()) (*file)->SetName(attr.parentFid, std::string(name));
-  return 0;
+  co_return co_await ops::RenewIfOutdated(op, file);
 }
 
 }  // namespace
+
+Task<int> ops::RenewIfOutdated(Op& op, InodeRef* opened) {
+  if ((*opened)->fattr(&KivClntFileAttr::valid)) co_return 0;
+  KivClntFileAttr now;
+  const GetAttrOptions fromServer{.skipCacheRead = true};
+  const int err = co_await GetAttr(op, (*opened)->primaryFid_, &now, fromServer);
+  if (err != 0) (void)co_await opened->Release(op);
+  co_return err;
+}
 
 Task<int> ops::Open(Op& op, std::string_view path, InodeRef* file, bool failIfNotRegular,
                     std::string* trailpath, const Fid* start) {
@@ -74,13 +83,12 @@ Task<int> ops::Open(Op& op, std::string_view path, InodeRef* file, bool failIfNo
   if (int err = co_await FindToOpen(op, path, options, trailpath, &attr, &asked)) {
     co_return NotFound("Open", path, err);
   }
-  co_return OpenFound(*op.client().itab_, attr, asked, failIfNotRegular, path, file);
+  co_return co_await OpenFound(op, attr, asked, failIfNotRegular, path, file);
 }
 
 Task<int> ops::Open(Op& op, Fid fid, InodeRef* file, bool failIfNotRegular) {
   file->Reset();
-  InodeTab& itab = *op.client().itab_;
-  const uint64_t asked = itab.Now();
+  const uint64_t asked = op.client().itab_->Now();
   KivClntFileAttr attr;
   const GetAttrOptions options{.skipCacheRead = true};
   if (int err = co_await GetAttr(op, fid, &attr, options)) {
@@ -88,7 +96,8 @@ Task<int> ops::Open(Op& op, Fid fid, InodeRef* file, bool failIfNotRegular) {
            err, fid.Text().c_str());
     co_return err;
   }
-  co_return OpenFound(itab, attr, asked, failIfNotRegular, fid.Text(), file);
+  const std::string name = fid.Text();
+  co_return co_await OpenFound(op, attr, asked, failIfNotRegular, name, file);
 }
 
 int FileNames::OpenFid(const Fid& parent, std::string_view name, std::span<const IpAddr> ips,
@@ -103,7 +112,7 @@ int FileNames::OpenFid(const Fid& parent, std::string_view name, std::span<const
     return NotFound("OpenFid", name, err);
   }
   if (attr.fileType != FTRegular) return NotOpened("OpenFid", name, attr.fileType);
-  return OpenFound(*client().itab_, attr, asked, /*failIfNotRegular=*/true, name, file);
+  return op.Wait(OpenFound(op, attr, asked, /*failIfNotRegular=*/true, name, file));
 }
 
 int FileNames::OpenFidWithParams(const Fid& fid, std::span<const IpAddr> ips,

@@ -34,6 +34,9 @@ Task<int> LookupFid(Op& op, std::string_view path, Fid* fid, KivClntFileAttr* at
 Task<int> Open(Op& op, std::string_view path, InodeRef* file, bool failIfNotRegular = false,
                std::string* trailpath = nullptr, const Fid* start = nullptr);
 Task<int> Open(Op& op, Fid fid, InodeRef* file, bool failIfNotRegular = false);
+// Once a file is held: asks again for attributes that are older than this client's last write to
+// it. Lets go of the file if that fails.
+Task<int> RenewIfOutdated(Op& op, InodeRef* opened);
 
 // Asks for the cluster's root directory again when it is time to. Always 0: the old one may do.
 Task<int> RenewRootFid(Op& op);

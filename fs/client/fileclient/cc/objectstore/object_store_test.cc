@@ -281,6 +281,23 @@ TEST_F(ObjectStoreTest, AFailedRemovalLeavesTheBucketOrItsNameFree) {
   }
 }
 
+// The location service may know a bucket by its new name before the file servers do.
+TEST_F(ObjectStoreTest, ABucketThatIsJustBeingRenamedIsNotEmptied) {
+  ASSERT_EQ(MakeAccount(), 0);
+  ASSERT_EQ(MakeBucket("b", "/p"), 0);
+  ASSERT_EQ(PutObject("/p/b/olt", "object"), 0);
+  cluster_.Inject(standin::kFileServers, RenameProc,
+                  {0, [&](standin::Call&) {
+                     With([&] {
+                       auto bucket = store_.buckets.extract({"sales", "b"});
+                       bucket.key().second = "c";
+                       store_.buckets.insert(std::move(bucket));
+                     });
+                   }});
+  EXPECT_EQ(RemoveBucket("b"), ENOENT);
+  EXPECT_EQ(CountRows("/p/b/olt"), 1u);
+}
+
 TEST_F(ObjectStoreTest, ADirectoryIsTakenOverOnlyIfItIsNobodyElses) {
   ASSERT_EQ(MakeAccount(), 0);
   ASSERT_EQ(MakeAccount("staff", "hr"), 0);

@@ -88,6 +88,19 @@ TEST_F(TierCommands, TransfersThatNobodyWaitsFor) {
   EXPECT_EQ(KivClient::DivaTransferStatusToErrno(15), EIO);
 }
 
+TEST_F(TierCommands, WhatIsStillBufferedIsOffloadedToo) {
+  Enable();
+  const File file = Create("/f"), lost = Create("/lost");
+  EXPECT_EQ(file->pwrite(0, "bytes", 5), 5);
+  EXPECT_EQ(Run(diva::FILE_OFFLOAD), "0 File offload completed.");
+  EXPECT_EQ(tier.CountPurged("/f"), 1);
+
+  cluster.Inject(kFileServers, FileWriteMCProc, Fault::Status(ENOSPC));
+  EXPECT_EQ(lost->pwrite(0, "bytes", 5), 5);
+  EXPECT_EQ(Run(diva::FILE_OFFLOAD, true, "/lost"), "2 Error with file transfer (code : 28)\n");
+  EXPECT_EQ(lost->closeFile(), ENOSPC) << "its writer has to know, too";
+}
+
 TEST_F(TierCommands, ATransferOutlastsItsGatewayButNotItsPatience) {
   Enable();
   Create("/f", 0, "bytes");

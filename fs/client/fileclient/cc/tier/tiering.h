@@ -56,7 +56,7 @@ struct TierResult {
   std::string gateway;        // "[address]:port", of one that answered
   bool respValid = false;     // the status is the gateway's
   std::optional<int> opcode;  // the diva::FileTierOp of the transfer, if there is one
-  int error = 0;              // why TierStatus failed
+  int error = 0;              // why TierStatus failed, or the writes of a file to be offloaded
 };
 
 struct OwnedBlocksScan {

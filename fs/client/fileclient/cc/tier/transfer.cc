@@ -77,10 +77,13 @@ class Transfer {
   Transfer(KivClient& client, const TierRequest& how, TierResult* result)
       : client_(client), how_(how), result_(*result) {}
 
-  int Run(const std::string& name, const Inode& inode, gw::FidTransferOp opcode) {
+  int Run(const std::string& name, Inode& inode, gw::FidTransferOp opcode) {
     if (inode.fattr(&KivClntFileAttr::fileType) != FTRegular) {
       return Fail(diva::INVALID_FILE, "Operation supported on regular files only");
     }
+    // The gateway reads what the servers have, which may be nothing yet.
+    result_.error = opcode == gw::OFFLOAD ? inode.FlushBuffers() : 0;
+    if (result_.error != 0) return FailWith(result_.error);
     diva::ContainerLookupResponse found;
     if (client_.cidCache_->getContainerInfo({&inode.primaryFid_.cid, 1}, &found) != 0 ||
         found.containers().empty()) {
@@ -114,6 +117,10 @@ class Transfer {
   }
 
  private:
+  int FailWith(int err) {
+    return Fail(diva::OP_FAIL, "Error with file transfer (code : " + std::to_string(err) + ")\n");
+  }
+
   // False when the client closes.
   bool Sleep(int seconds) {
     SleepFor(std::chrono::seconds(seconds), &client_.closeInProgress);
@@ -163,8 +170,7 @@ class Transfer {
       } else if (err == EINPROGRESS) {
         return Fail(diva::OP_TIMEOUT, "Gateway taking too long.");
       } else if (err != 0) {
-        return Fail(diva::OP_FAIL,
-                    "Error with file transfer (code : " + std::to_string(err) + ")\n");
+        return FailWith(err);
       } else if (!how_.blocking || state_->state != gw::FILE_GW_NOT_READY ||
                  busy++ == FileTransferGwNotReadyRetriesMax ||
                  !Sleep(FileTransferGwNotReadyRetrySleepInterval)) {
