@@ -141,6 +141,7 @@ Task<int> Delay(Op& op, std::chrono::milliseconds time, const std::atomic<bool>*
   if (time.count() <= 0) co_return 0;
   if (!stop && op.hasClient()) stop = &op.client().closeInProgress;
   if (op.waits()) {
+    const StopsWith ends(op.stop());  // what stores may run on a thread that merely fetches
     SleepFor(time, stop);
     co_return 0;
   }

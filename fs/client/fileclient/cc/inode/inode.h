@@ -172,6 +172,9 @@ class Inode : public TableInode {
   // Calls back on the executor.
   void FlushBuffers(uint64_t flushToPos, bool wait, CallbackFunc cb, void* cbArg, Op* wa);
 
+  // The same for others than the writers: these have yet to hear of what could not be sent.
+  Task<int> SendBuffers(Op& op, uint64_t endPos = ~uint64_t{0});
+
   // Before the bytes from `startPos` to `endPos`, inclusive, are read from the server: returns
   // when it has all that was written to them. What is read then counts for `version`.
   void CheckIfReadOverlapsWrite(uint64_t startPos, uint64_t endPos, uint64_t* version);

@@ -12,8 +12,7 @@
 namespace kivo::fs {
 
 static Task<int> UnlinkIfSame(Op& op, const HiddenName& hidden, std::optional<Asker> user) {
-  std::optional<Op::ActingAs> asUser;
-  if (user) asUser.emplace(op, *user);
+  const Op::ActingAs asUser(op, user ? *user : op.asker());  // to the end, whoever let go last
   Fid there;
   const LookupOptions options{.start = &hidden.parent, .resolveLast = false, .skipCache = true};
   const int err = co_await ops::LookupFid(op, hidden.name, &there, nullptr, nullptr, options);
@@ -309,7 +308,7 @@ Task<int> InodeTab::FlushBuffers(Op& op, Fid fid, uint64_t filesize) {
 Task<int> InodeTab::FlushBuffersOnTruncate(Op& op, Fid fid, uint64_t filesize) {
   const InodeRef inode = Lookup(fid);
   if (!inode) co_return false;
-  (void)co_await inode->FlushBuffers(op);  // the writers hear of it
+  (void)co_await inode->SendBuffers(op);
   inode->SetTruncatedSize(filesize);
   co_return true;
 }

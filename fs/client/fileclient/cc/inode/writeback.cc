@@ -162,13 +162,19 @@ void Inode::MarkBufferClean(InodeRef* holder, uint64_t ticket, int err, uint32_t
   holder->ResetUnlessLast();
 }
 
+Task<int> Inode::SendBuffers(Op& op, uint64_t endPos) {
+  if (wbufCount_ > 0) (void)co_await CheckOverlapAndFlush(op, 0, endPos, /*wait=*/true);
+  co_return co_await client().idleFlusherList_->RunInodeDeferredOp(op, *this,
+                                                                   InodeDeferredOpType::SETMTIME);
+}
+
 Task<int> Inode::FlushBuffers(Op& op, uint64_t flushToPos, bool wait) {
-  const bool hadBuffers = wbufCount_ > 0;
   const uint64_t endPos = flushToPos == 0 ? ~uint64_t{0} : flushToPos;
-  if (hadBuffers) (void)co_await CheckOverlapAndFlush(op, 0, endPos, wait);
-  if (!wait) co_return hadBuffers ? 0 : wbufErr();
-  (void)co_await client().idleFlusherList_->RunInodeDeferredOp(op, *this,
-                                                               InodeDeferredOpType::SETMTIME);
+  if (!wait) {
+    if (wbufCount_ == 0) co_return wbufErr();
+    co_return co_await CheckOverlapAndFlush(op, 0, endPos, wait);
+  }
+  (void)co_await SendBuffers(op, endPos);
   const int refused = TakeRefusal(op.uid());
   co_return wbufErr_ != 0 ? wbufErr() : refused;
 }

@@ -63,8 +63,7 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
   if (resizes || flush) inUse = itab.Lookup(fid);
   uint64_t oldSize = 0;
   if (inUse) {
-    // The writers hear of it when their bytes can't be sent.
-    (void)co_await inUse->FlushBuffers(op);
+    (void)co_await inUse->SendBuffers(op);
     oldSize = inUse->fileSize();
     if (resizes) inUse->SetTruncatedSize(attr.fileSize);
   }

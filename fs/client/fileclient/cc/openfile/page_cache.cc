@@ -26,7 +26,8 @@ Task<int> ReadLatest(Op& op, Inode& inode, uint64_t position, std::span<const io
   if (!hadPending && !inode.HasPendingBuffers()) co_return got;
   // Bytes that go behind the range are on their way: the server does not know of the hole before
   // them yet.
-  if (int err = co_await inode.FlushBuffers(op)) co_return -std::abs(err);
+  (void)co_await inode.SendBuffers(op);
+  if (int err = inode.wbufErr(op.uid())) co_return -std::abs(err);
   co_return co_await ops::FileRead(op, inode, position, into, &eof, options);
 }
 

@@ -88,6 +88,26 @@ TEST_F(PageCacheTest, ACloseDoesNotWaitForWhatIsReadAhead) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
+TEST_F(PageCacheTest, ARefusedWriteIsForItsWriterWhoeverHadItSent) {
+  Write(1000);
+  KivClntFileAttr change;
+  change.mode = 0600;
+  change.mask = ModeBit;
+  for (bool ahead : {true, false}) {
+    const auto file = Open(READ_WRITE_STREAM);
+    cluster.Inject(FileServerProgramId, FileWriteMCProc, standin::Fault::Status(EACCES), 2);
+    ASSERT_EQ(file->pwrite(600'000, "y", 1), 1);
+    if (ahead) {
+      file->readAhead(0, 64 << 10);
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    } else {
+      EXPECT_EQ(client->SetAttr(file->inode().primaryFid_, change), 0);
+    }
+    EXPECT_EQ(file->flushBuffers(), -1) << ahead;
+    EXPECT_EQ(errno, EACCES);
+  }
+}
+
 TEST_F(PageCacheTest, IdleReadersKeepLittleAndLeaveSharedPagesToWriters) {
   const auto canTake = [](int pages) { return PageSet(pages).isShared(); };
   Write(24'000);
