@@ -43,6 +43,7 @@ int AcceptONCRequestsOnlyFrom(const char* subnets);
 
 // How many bytes that is. By RDMA it is 0: then the message says how many there are.
 uint32_t GetGetdataLen(const ServedCall* call);
+// The call may end from the callback on, not before. EPROTO when the buffers are too small.
 void GetData(ServedCall* call, const iovec* buffers, int numBuffers, CallbackFunc cb, void* arg);
 
 // ---- The end of a call

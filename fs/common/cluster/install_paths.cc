@@ -69,13 +69,18 @@ int GetCoreSiteXmlPath(const char* coreSitePath, std::string* path) {
     }
     return 0;
   }
+  int err = ENOENT;
+  std::string unread;  // the one that is there, if any
   for (const std::string& version : {GetHadoopVersion(), std::string(kDefaultHadoopVersion)}) {
     *path = SiteFileOfHadoop(version);
     if (IsReadable(*path)) return 0;
+    if (err != ENOENT) continue;
+    err = errno;
+    unread = *path;
   }
-  const int err = errno;
-  TellUser("GetCoreSiteXmlPath: could not open " + *path + " errno " + std::to_string(err) + ", " +
+  TellUser("GetCoreSiteXmlPath: could not open " + unread + " errno " + std::to_string(err) + ", " +
            STRERROR(err));
+  errno = err;
   return -1;
 }
 

@@ -21,7 +21,8 @@ std::string GetClusterConfFile();
 
 // Finds the Hadoop site file. A path given by the caller is looked for below the installation
 // directory, then by itself, and holds even when there is no such file: the defaults then apply.
-// Without one it is the site file of the installed Hadoop; gives -1 when that cannot be read.
+// Without one it is the site file of the installed Hadoop; gives -1, and errno, when that cannot be
+// read.
 [[nodiscard]] int GetCoreSiteXmlPath(const char* coreSitePath, std::string* path);
 
 std::string GetHadoopVersion();

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
+#include <filesystem>
+
 #include "testing/temp_home.h"
 
 namespace kivo::fs {
@@ -13,6 +16,13 @@ TEST(InstallPaths, FindsTheSiteFileOfTheInstalledHadoop) {
 
   std::string path;
   EXPECT_EQ(GetCoreSiteXmlPath(nullptr, &path), -1);
+  EXPECT_EQ(errno, ENOENT);
+  home.Write("hadoop/hadoopversion", "9\n");  // one that is there, and can't be read
+  const std::string unread = home.Write("hadoop/hadoop-9/etc/hadoop/core-site.xml", "");
+  std::filesystem::remove(unread);
+  std::filesystem::create_symlink(unread, unread);
+  EXPECT_EQ(GetCoreSiteXmlPath(nullptr, &path), -1);
+  EXPECT_EQ(errno, ELOOP);
   const std::string standard = home.Write("hadoop/hadoop-3.3.4/etc/hadoop/core-site.xml", "<c/>");
   home.Write("hadoop/hadoopversion", "3.4 .1\n");
   EXPECT_EQ(GetCoreSiteXmlPath(nullptr, &path), 0);

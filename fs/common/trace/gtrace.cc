@@ -378,7 +378,7 @@ void TellUser(const std::string& line) {
   KTRACE(Client, Err, "%.*s", static_cast<int>(line.size()), line.data());  // whole, so formatted
   GTraceSingleThread& tracer = *GT.load()->GetMyGT();
   tracer.Dump();
-  if (!tracer.WritesToStandardError()) fprintf(stderr, "%s\n", line.c_str());
+  if (!tracer.WritesToStandardError()) WriteLog(stderr, line + '\n');
 }
 
 int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {

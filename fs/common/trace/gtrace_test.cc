@@ -151,6 +151,24 @@ TEST_F(TraceTest, RecordsWaitUntilTheyArePrintedOut) {
   EXPECT_EQ(lines[1006], "a finished message");
 }
 
+TEST_F(TraceTest, NobodyWaitsForAStandardErrorThatNobodyReads) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  const UniqueFd before(dup(STDERR_FILENO));
+  dup2(ends[1], STDERR_FILENO);
+  close(ends[1]);
+  GTraceSingleThread tracer;
+  EXPECT_EQ(tracer.Initialize(1 << 20, GTraceMode::DEFAULT, nullptr, 1, 64), 0);
+  const auto print = [&] {
+    for (int i = 0; i < 2000; i++) tracer.Gtrace(0, 1, 0, 0, 0, "line %d of more than fit", i);
+    tracer.Dump();
+  };
+  print();
+  close(ends[0]);
+  print();  // with SIGPIPE as it is at first
+  dup2(before.get(), STDERR_FILENO);
+}
+
 TEST_F(TraceTest, ManyThreadsLoseNothing) {
   Start(GTraceMode::DEFAULT, 4096);
   constexpr int kThreads = 4, kEach = 2000;

@@ -1,10 +1,13 @@
 #include "fs/common/trace/rotating_file.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <filesystem>
 
@@ -22,6 +25,19 @@ int ShiftLogFiles(const std::string& path, int files) {
   auto older = [&](int i) { return path + "." + std::to_string(i); };
   for (int i = files - 2; i > 0; i--) rename(older(i).c_str(), older(i + 1).c_str());
   return rename(path.c_str(), older(1).c_str()) == 0 ? 0 : errno;
+}
+
+void WriteLog(FILE* stream, std::string_view text) {
+  static std::atomic<bool> isStuck = false;
+  while (stream == stderr && !text.empty()) {
+    pollfd output = {.fd = fileno(stderr), .events = POLLOUT, .revents = 0};
+    isStuck = poll(&output, 1, isStuck ? 0 : 1000) <= 0;
+    if (output.revents != POLLOUT) return;  // full, or closed: a write would kill the host
+    const size_t length = std::min<size_t>(text.size(), PIPE_BUF);  // for which there is room
+    fwrite(text.data(), 1, length, stderr);
+    text.remove_prefix(length);
+  }
+  fwrite(text.data(), 1, text.size(), stream);
 }
 
 int RotatingFile::Open(const std::string& path, uint32_t totalMiB) {
@@ -87,7 +103,7 @@ bool RotatingFile::Rotate() {
 }
 
 void RotatingFile::Write(std::string_view text) {
-  fwrite(text.data(), 1, text.size(), stream());
+  WriteLog(stream(), text);
   unchecked_ += text.size();
 }
 

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "fs/common/local_time.h"
+#include "fs/common/trace/rotating_file.h"
 
 namespace kivo::fs {
 namespace {
@@ -50,7 +51,7 @@ void StampedLog(int statement, const char* format, va_list args) {
   length += vsnprintf(text + length, sizeof text - length, format, args);
   length = std::min(length, sizeof text - 1);
   text[length] = '\n';
-  fwrite(text, 1, length + 1, stream);
+  WriteLog(stream, {text, length + 1});
   fflush(stream);
 }
 

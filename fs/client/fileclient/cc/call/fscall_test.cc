@@ -85,6 +85,8 @@ TEST_F(CallFileServerTest, TriesAgainAsTheServersWish) {
 TEST_F(CallFileServerTest, AnOutageIsTwoLinesInTheLogOfEachServer) {
   ASSERT_EQ(Getattr(*client), 0);
   testing::internal::CaptureStderr();
+  Fail(GetattrProc, Fault::Drop(), 3);
+  EXPECT_NE(Getattr(*client, /*forceSoftMount=*/true), 0);  // has no line, and takes nobody's
   Fail(GetattrProc, Fault::Drop(), 24);
   std::vector<std::future<int>> callers(12);
   for (auto& caller : callers) {

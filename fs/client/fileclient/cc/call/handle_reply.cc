@@ -40,6 +40,9 @@ void LogReply(const RpcTry& sent, int status) {
   }
 }
 
+// Only the first of a series is worth a line of its own.
+bool IsFirst(const RpcTry& sent, int numTries) { return numTries == 0 && !sent.forceSoftMount; }
+
 // `unanswered` counts the requests since the server's last answer.
 void LogFailure(const RpcTry& sent, int err, int numTries, uint32_t unanswered) {
   if (err == ENOSYS && sent.progId == DBServerProgramId) {
@@ -50,8 +53,7 @@ void LogFailure(const RpcTry& sent, int err, int numTries, uint32_t unanswered) 
            sent.isUpdate, numTries);
     return;
   }
-  // Only the first of a series is worth a line of its own.
-  const bool first = numTries == 0 && !sent.forceSoftMount && unanswered == 1;
+  const bool first = IsFirst(sent, numTries) && unanswered == 1;
   if (!trace::Enabled(Module::Client, first ? TraceLevel::Err : TraceLevel::Debug)) return;
   const Names names(sent);
   if (first) {
@@ -88,8 +90,11 @@ bool KivClient::isHardMount(const RpcTry& sent) const {
 
 Judgement KivClient::JudgeAndMend(const RpcTry& sent, int err, int status, int numTries,
                                   bool waits) {
-  if (err != 0) {
-    LogFailure(sent, err, numTries, cidCache_->CountUnanswered(sent.serverId));
+  if (err == ENOSYS || err == kErrAuthenticateAgain) {  // the server lives
+    LogFailure(sent, err, numTries, 1);
+  } else if (err != 0) {
+    LogFailure(sent, err, numTries,
+               cidCache_->CountUnanswered(sent.serverId, IsFirst(sent, numTries)));
   } else {
     if (const uint32_t unanswered = cidCache_->Answered(sent.serverId); unanswered > 1) {
       KTRACE(Client, Err, "%s answers again, after %u requests without an answer",

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "baseutils/src/cc/security_helper.h"
+#include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/daemon/call.h"
 #include "fs/client/fileclient/cc/libdb/check.h"
@@ -20,6 +21,16 @@ std::vector<RpcBinding*> ToBindings(const uint64_t* bindings, int count) {
     divas.push_back(reinterpret_cast<RpcBinding*>(bindings[i]));
   }
   return divas;
+}
+
+// Asks as the calling thread's user, unless the request names somebody.
+template <class Request, class Call>
+int AsCaller(KivClient* client, Request* request, const Call& call) {
+  if (request->has_creds()) return call();
+  int err = client->AddCredentials(request->mutable_creds());
+  if (err == 0) err = call();
+  request->clear_creds();  // it may be sent again, later or for another user
+  return err;
 }
 
 }  // namespace
@@ -73,7 +84,8 @@ uint32_t GetRWContainerId(KivClient* client, uint32_t cid, int* err) {
 int GetVcdListFromContainer(KivClient* client, ContainerVcdListRequest* request,
                             ContainerVcdListResponse* response) {
   if (int err = Check(client && request && response)) return err;
-  return client->GetVcdListFromContainer(request, response);
+  return AsCaller(client, request,
+                  [&] { return client->GetVcdListFromContainer(request, response); });
 }
 
 int GetContainerVcdStats(KivClient* client, uint32_t cid, ContainerVcdStatsResponse* response) {
@@ -90,7 +102,8 @@ int SendTieredDataPurgeReq(KivClient* client, uint32_t rwCid, TieredDataPurgeReq
                            uint32_t* staleCids, int* numStale) {
   if (int err = Check(client && request && numStale && (staleCids || *numStale == 0))) return err;
   std::vector<uint32_t> stale;
-  const int err = client->SendTieredDataPurgeReq(rwCid, request, &stale);
+  const int err = AsCaller(client, request,
+                           [&] { return client->SendTieredDataPurgeReq(rwCid, request, &stale); });
   std::copy_n(stale.begin(), std::clamp<int>(*numStale, 0, stale.size()), staleCids);
   *numStale = stale.size();
   return err;
@@ -115,6 +128,7 @@ int newPendingFids(KivClient* client, const FuseFid* fids, int numFids, bool las
 
 int getNextBatch(KivClient* client, FuseFid* fids, int* numFids) {
   if (int err = Check(client && fids && numFids)) return err;
+  if (KivoThreadPool::IsOnClientQueue()) return EDEADLK;
   const std::vector<Fid> batch = client->getNextBatch();
   std::ranges::transform(batch, fids, ToFuseFid);
   *numFids = batch.size();

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/libdb/check.h"
+#include "fs/common/errors.h"
 #include "fs/queues/dispatch.h"
 #include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_context.h"
@@ -25,7 +26,7 @@ struct ServedCall {
 
   static void End(void* self, int err) {
     const std::unique_ptr<ServedCall> call(static_cast<ServedCall*>(self));
-    if (call->ended) call->ended(call->arg, err);
+    if (call->ended) call->ended(call->arg, PositiveCode(err));
   }
 };
 

@@ -103,8 +103,9 @@ class CidCache {
   RpcBinding* GetBindingAt(int serverId) const;  // null when there is no such server
 
   // For the log, which tells of a server that does not answer once, and how often when it answers
-  // again. Count returns how many requests that makes, Answered how many there were.
-  uint32_t CountUnanswered(int serverId);
+  // again. Count returns how many requests that makes, from the first that `isTold` of, and
+  // Answered how many there were.
+  uint32_t CountUnanswered(int serverId, bool isTold);
   uint32_t Unanswered(int serverId) const;
   uint32_t Answered(int serverId);
 

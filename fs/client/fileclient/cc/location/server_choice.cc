@@ -150,9 +150,10 @@ bool CidCache::IsServerAlive(int serverId) const {
   return server && server->usable();
 }
 
-uint32_t CidCache::CountUnanswered(int serverId) {
+uint32_t CidCache::CountUnanswered(int serverId, bool isTold) {
   FServer* server = servers_->Get(serverId);
-  return server ? ++server->unanswered : 1;
+  if (!server) return 1;
+  return isTold || server->unanswered != 0 ? ++server->unanswered : 0;
 }
 
 uint32_t CidCache::Unanswered(int serverId) const {

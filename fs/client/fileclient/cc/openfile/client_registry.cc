@@ -79,7 +79,7 @@ int InitOnce(const ConnectOptions& options) {
   }
   InterfaceOptions interface;
   if (!g_skipCoreSiteXml) {
-    if (int err = parseOptions(options.coreSitePath, &params, &interface)) return err;
+    if (parseOptions(options.coreSitePath, &params, &interface) != 0) return errno;
   }
   if (hdfsNumWriterThreads != 0) params.numWriters = hdfsNumWriterThreads;
   hdfsNumWriterThreads = params.get_numWriters();

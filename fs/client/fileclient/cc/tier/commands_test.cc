@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/call/async_events.h"
 #include "fs/client/fileclient/cc/tier/test_tier.h"
 #include "include/kivo/hdfs.h"
+#include "include/kivo/kivo_admin.h"
 
 namespace kivo::fs::test {
 namespace {
@@ -164,6 +165,12 @@ TEST_F(TierCommands, RequestsAboutContainers) {
   ContainerVcdListResponse listed;
   list.set_cid(cid);
   EXPECT_EQ(client->GetVcdListFromContainer(&list, &listed), 0);
+  EXPECT_FALSE(list.has_creds());
+  cluster.callers().Take();  // for C++ hosts, the caller is named
+  EXPECT_EQ(kivo::fs::GetVcdListFromContainer(client.get(), &list, &listed), 0);
+  for (const auto& [caller, times] : cluster.callers().Take()) {
+    EXPECT_NE(caller.uid, standin::Caller::kNobody) << caller;
+  }
   EXPECT_FALSE(list.has_creds());
   TieredAuditRequest audit;
   TieredAuditResponse audited;
