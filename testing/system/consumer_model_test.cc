@@ -56,6 +56,7 @@ TEST_P(Whole, WhatIsSentIsReadAndASuccessorGoesOn) {
   std::map<int, std::vector<StreamMessage>> sent;
   SkarelConfig inOrder;
   inOrder.SetParallelFlushers(false);
+  inOrder.SetIsIdempotentProducer(true);  // or it stores twice what a lost reply was about
   const Producer producer(SkarelProducer::GetProducer(&inOrder));
   for (size_t i = 0; i < numRecords; ++i) {
     const int id = Below(kPartitions);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "fs/client/fileclient/cc/access/access_control.h"
+#include "fs/client/fileclient/cc/async/test_call.h"
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/client/test_rows.h"
@@ -83,6 +84,7 @@ TEST_F(LostReplies, ToChangesOfFiles) {
     store.keytype = VarKey;
     return client->CreateKvStore(root, "kv", store, &made);
   };
+  TestCall call;
   const int volume = cluster.containers.at(root.cid).volume;
   // A directory or a symbolic link has nothing that tells whose it is. Users take an old directory
   // for a new one, and see where a link leads.
@@ -94,7 +96,13 @@ TEST_F(LostReplies, ToChangesOfFiles) {
       {"link", kFileServers, HardLinkProc, [&] { return client->Link(file, root, "l"); }, EEXIST},
       {"rename", kFileServers, RenameProc,
        [&] { return client->Rename(root, root, "l", "m", file); }, ENOENT},
-      {"unlink", kFileServers, UnlinkProc, [&] { return client->Unlink(root, "m"); }, ENOENT},
+      {"rename with a callback", kFileServers, RenameProc,
+       [&] {
+         client->Rename(root, root, "m", "n", nullptr, call.Done, &call, &call.wa);
+         return call.Get();
+       },
+       ENOENT},
+      {"unlink", kFileServers, UnlinkProc, [&] { return client->Unlink(root, "n"); }, ENOENT},
       {"directory", kFileServers, MkdirSUProc, [&] { return client->Mkdir(root, "d", {}, &made); },
        EEXIST, EEXIST},
       {"symbolic link", kFileServers, SymlinkProc,

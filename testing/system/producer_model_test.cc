@@ -88,12 +88,18 @@ TEST(Producer, EveryRecordLiesAtTheOffsetThatItWasTold) {
     const auto stored =
         cluster.streams().Messages({fid, std::string(feed.topicName()), feed.topicFeedID()});
     auto& expected = told[{feed.topicFullName(), feed.topicFeedID()}];
-    ASSERT_EQ(stored.size(), expected.size());
-    for (size_t offset = 0; offset < stored.size(); ++offset) {
-      expected[offset].offset = offset;
-      expected[offset].producer = producer->config().clientId();
-      ASSERT_TRUE(stored[offset] == expected[offset]) << feed.topicFullName() << " at " << offset;
+    size_t found = 0;
+    for (const StreamMessage& message : stored) {
+      const auto one = expected.find(message.offset);
+      if (one == expected.end() && message.replyLost) continue;  // it was stored once more
+      ASSERT_NE(one, expected.end()) << feed.topicFullName() << " at " << message.offset;
+      one->second.offset = message.offset;
+      one->second.producer = producer->config().clientId();
+      one->second.replyLost = message.replyLost;
+      ASSERT_TRUE(message == one->second) << feed.topicFullName() << " at " << message.offset;
+      ++found;
     }
+    ASSERT_EQ(found, expected.size());
     ExpectOffsetsOf(stored, &feed, *producer, random);
   }
 }

@@ -205,7 +205,14 @@ class Player {
     const std::string_view call = OneOf({"set", "set", "get", "list", "remove"});
     if (call == "set")
       return calls_->SetXattr(path, name, std::string(1 + Below(40), 'a' + Below(26)));
-    if (call == "remove") return calls_->RemoveXattr(path, name);
+    if (call == "remove") {
+      // If a reply is lost, it can be told that it has removed what was not there.
+      std::string names;
+      const bool isThere =
+          calls_->GetXattr(path, "", &names) == 0 && names.find(name) != names.npos;
+      const int err = calls_->RemoveXattr(path, name);
+      return err == 0 && !isThere ? ENODATA : err;
+    }
     std::string value;
     const int err = calls_->GetXattr(path, call == "get" ? name : "", &value);
     std::ranges::sort(value);  // names come in any order

@@ -106,8 +106,13 @@ class Modeller {
   void Count() {
     const std::string key = 'n' + AnyKey();
     int64_t value = 0;
-    EXPECT_EQ(Increment(table_, key, &value), 0);
-    EXPECT_EQ(value, ++counters_[key]);
+    const int err = Increment(table_, key, &value);
+    auto& [least, most] = counters_[key];
+    ++most;
+    if (err == ECONNRESET || err == EPIPE) return;  // it may have counted, and is not repeated
+    EXPECT_EQ(err, 0);
+    EXPECT_TRUE(least < value && value <= most) << value;
+    least = most = value;
   }
 
   void Read() {
@@ -130,7 +135,7 @@ class Modeller {
   const int number_;
   std::mt19937 random_;
   std::map<std::string, std::string> rows_;
-  std::map<std::string, int64_t> counters_;
+  std::map<std::string, std::pair<int64_t, int64_t>> counters_;  // what each may be
   std::deque<std::atomic<int>> callbacks_;
 };
 

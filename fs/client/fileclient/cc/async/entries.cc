@@ -44,6 +44,14 @@ Task<int> LinkAtSource(Op& op, Fid file, Fid directory, const char* name, KivCln
   co_return err;
 }
 
+// By the file a rename is known to be done whose reply was lost.
+Task<int> RenameAtSource(Op& op, Fid from, Fid to, const char* src, const char* dst) {
+  Fid moved;  // or none: the rename tells what is wrong
+  const LookupOptions itself{.start = &from, .resolveLast = false};
+  (void)co_await ops::LookupFid(op, src, &moved, nullptr, nullptr, itself);
+  co_return co_await ops::Rename(op, from, to, src, dst, ops::Ask::kSource, moved);
+}
+
 }  // namespace
 
 void AsyncNames::Create(const Fid& parent, const char* name, const KivClntFileAttr& fattr,
@@ -102,8 +110,8 @@ void AsyncNames::Rename(const Fid& srcParentFid, const Fid& dstParentFid, const 
                         const char* dst, const CredentialsMsg* creds, CallbackFunc cb, void* cbArg,
                         RenameWA* wa) {
   if (!Begin(src && dst, creds, cb, cbArg, wa)) return;
-  wa->Start(QueueOf(srcParentFid),
-            ops::Rename(*wa, srcParentFid, dstParentFid, src, dst, ops::Ask::kSource), cb, cbArg);
+  wa->Start(QueueOf(srcParentFid), RenameAtSource(*wa, srcParentFid, dstParentFid, src, dst), cb,
+            cbArg);
 }
 
 void AsyncNames::MakeHidden(const Fid& parentFid, const Fid& childFid, const char* path,
