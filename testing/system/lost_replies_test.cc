@@ -135,6 +135,9 @@ TEST_F(LostReplies, ToChangesOfFiles) {
   cluster.Inject(kFileServers, CreateKvstoreProc, Fault::Lose());
   clock.Advance(std::chrono::seconds(1));
   EXPECT_EQ(kv(), EEXIST);
+  ASSERT_EQ(client->createVolLink("vol", root, "way", true, false), 0);
+  cluster.Inject(kFileServers, VolMountProc, Fault::Lose());
+  EXPECT_EQ(client->MountVolume(root, "way", "/way", "vol", nullptr, 0755), EEXIST);
   // Nor is a directory that can't be found a name that is gone.
   cluster.Inject(kFileServers, UnlinkProc, Fault::Lose(), 1);
   cluster.Inject(DivaProgramId, diva::ContainerLookupProc, Fault::Status(ENOENT), cluster.kAlways);
@@ -218,6 +221,9 @@ TEST_F(LostReplies, ToChangesOfTables) {
   family.mutable_schfamily()->set_maxversions(4);
   cluster.Inject(kTableServers, ColumnFamilyCreateProc, Fault::Lose());
   EXPECT_EQ(client->CreateColumnFamily(t, "f", family), EEXIST);
+  ASSERT_EQ(client->CreateColumnFamily(t, "g", family), 0);
+  cluster.Inject(kTableServers, ColumnFamilyModifyProc, Fault::Lose());
+  EXPECT_EQ(client->ModifyColumnFamily(t, "f", renamed, SPOP_NONE), EEXIST);
 }
 
 TEST_F(LostReplies, ToChangesOfStreams) {

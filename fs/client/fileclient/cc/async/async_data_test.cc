@@ -350,8 +350,10 @@ TEST_F(ObjectTest, IsPutTogetherFromFileletsAndConfirmed) {
 
   const File object = Dangling(root.cid, FTRegular, 0, 0);
   const Fid fid = object->inode().primaryFid_;
-  YormComms::ImportFileChunks(*client, object->inode(), {}, kChunk, call.Done, &call, &call.wa);
-  EXPECT_EQ(call.Get(), EINVAL);
+  for (const std::vector<Fid>& none : {std::vector<Fid>(), std::vector<Fid>(1)}) {
+    YormComms::ImportFileChunks(*client, object->inode(), none, kChunk, call.Done, &call, &call.wa);
+    EXPECT_EQ(call.Get(), EINVAL);
+  }
   // A part that is in its place is no file any more, whoever repeats the request.
   cluster.Inject(FileServerProgramId, ImportFileChunkProc, Fault::Drop());
   for (int times = 0; times < 2; ++times) {

@@ -97,11 +97,11 @@ constexpr Repeat kRepeats[] = {
     {FileServerProgramId, S3BucketCreateFinishProc, Effect::kAsk, EEXIST},
 
     {DBServerProgramId, ColumnFamilyCreateProc, Effect::kAsk, EEXIST},
-    {DBServerProgramId, ColumnFamilyModifyProc, Effect::kAsk, ENOENT, EEXIST},  // a new name
+    {DBServerProgramId, ColumnFamilyModifyProc, Effect::kAsk, ENOENT},  // the old name
     {DBServerProgramId, ColumnFamilyDeleteProc, Effect::kGone, ENOENT},
     {DBServerProgramId, TableReplicaAddProc, Effect::kAsk, EEXIST},
     {DBServerProgramId, TableReplicaAddWithCopyProc, Effect::kAsk, EEXIST},
-    {DBServerProgramId, TableReplicaEditProc, Effect::kAsk, ENOENT, EEXIST},  // another place
+    {DBServerProgramId, TableReplicaEditProc, Effect::kAsk, ENOENT},  // the old place
     {DBServerProgramId, TableReplicaRemoveProc, Effect::kGone, ENOENT},
     {DBServerProgramId, TableUpstreamAddProc, Effect::kAsk, EEXIST},
     {DBServerProgramId, TableUpstreamRemoveProc, Effect::kGone, ENOENT},

@@ -123,7 +123,8 @@ static Task<int> FindChunks(Op& op, Fid file, size_t first, std::span<Fid> fids)
 // imported it, or a try without an answer.
 Task<int> ops::ImportFileChunks(Op& op, Inode& inode, std::span<const Fid> fids,
                                 uint64_t chunkSize) {
-  if (fids.empty()) co_return EINVAL;
+  // A hole has no fid, and is no part that is in its place.
+  if (fids.empty() || std::ranges::count(fids, Fid()) != 0) co_return EINVAL;
   const Fid& file = inode.primaryFid_;
   std::vector<Fid> chunks(fids.size());
   (void)co_await FindChunks(op, file, 0, chunks);

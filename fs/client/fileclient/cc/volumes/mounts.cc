@@ -24,7 +24,9 @@ int Volumes::MountVolume(const Fid& parentFid, const std::string& dirEntryName,
     KivClntFileAttr attr;
     const LookupOptions itself{.start = &parentFid, .resolveLast = false, .skipCache = true};
     const int err = co_await ops::LookupFid(op, dirEntryName, &entry, &attr, nullptr, itself);
-    co_return err == 0 && attr.volAttr&& attr.volAttr->volName == volName ? 0 : refusal;
+    if (err != 0 || !attr.volAttr || attr.volAttr->volName != volName) co_return refusal;
+    // A link to the volume, which has another type, does not mount it.
+    co_return attr.volAttr->volLinkAttrType == VolLinkAttrTypeDefault ? 0 : refusal;
   };
   FsCall call{VolMountProc, "VolMountProc", parentFid, true};
   call.isOurs = &isOurs;
