@@ -438,7 +438,8 @@ int fuseListDirectory(hdfsFS fs, const char* path, int* numEntries, uint64_t* co
  * and 1 errno has the error when the callback begins.
  */
 
-/* Makes `creds` for a user. -1 / the error. */
+/* Makes `creds` for a user. -1 / the error. They are good until they are cleared, with the groups
+ * that he has now: the library renews the cluster's leave to act for him. */
 void get_client_creds(hdfsFS fs, FuseCreds* inCreds, void** outCreds, CallbackFunc cb, void* cbArg,
                       void* wa);
 void clear_client_creds(hdfsFS fs, void* creds);

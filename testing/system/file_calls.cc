@@ -178,9 +178,12 @@ class LibraryCalls final : public FileCalls {
   int Mkdir(const Path& path, mode_t mode) override {
     FuseFid fid;
     FuseFileAttr attr;
-    if (mkdir_ll(fs_, In(path), path.name.c_str(), 0, mode, false, &fid, &attr) != 0) return errno;
-    if (path.directory.empty()) directories_[path.name] = fid;
-    return 0;
+    const int err =
+        mkdir_ll(fs_, In(path), path.name.c_str(), 0, mode, false, &fid, &attr) != 0 ? errno : 0;
+    if (path.directory.empty() && lookup_ll(fs_, In(path), path.name.c_str(), &fid, nullptr) == 0) {
+      directories_[path.name] = fid;
+    }
+    return err;
   }
   int Symlink(const std::string& target, const Path& path) override {
     return Error(symlink_ll(fs_, target.c_str(), In(path), path.name.c_str(), 0, nullptr, nullptr));

@@ -29,9 +29,9 @@ class Player {
  public:
   explicit Player(std::unique_ptr<FileCalls> calls) : calls_(std::move(calls)) {
     // One that all may change, one of the first user's, one for listings.
-    CHECK(calls_->Mkdir({"", "open"}, 0777) == 0 && calls_->Mkdir({"", "many"}, 0777) == 0);
+    CHECK(Mkdir({"", "open"}, 0777) == 0 && Mkdir({"", "many"}, 0777) == 0);
     calls_->Become(users_[0]);
-    CHECK(calls_->Mkdir({"", "own"}, 0755) == 0);
+    CHECK(Mkdir({"", "own"}, 0755) == 0);
   }
 
   // Makes a call. Returns what it was, and what came of it.
@@ -50,15 +50,14 @@ class Player {
     const auto entry = [](const char* kind, int i) {
       return Path{"many", kind + std::to_string(i)};
     };
-    for (int i = 0; i < 60; ++i)
-      CHECK(calls_->Symlink("x", entry(i % 2 ? "stays" : "goes", i)) == 0);
+    for (int i = 0; i < 60; ++i) CHECK(Symlink("x", entry(i % 2 ? "stays" : "goes", i)) == 0);
     std::multiset<std::string> listed;
     int changes = 0;
     const int err = calls_->List("many", [&](const std::string& name) {
       if (name.starts_with("stays")) listed.insert(name);
       if (changes == 30) return;
       CHECK(calls_->Remove(entry("goes", changes * 14 % 60)) == 0);
-      CHECK(calls_->Symlink("x", entry("comes", changes++)) == 0);
+      CHECK(Symlink("x", entry("comes", changes++)) == 0);
     });
     told_ = "list " + std::to_string(err);
     for (const std::string& name : listed) told_ += ' ' + name;
@@ -111,6 +110,21 @@ class Player {
                        [&](const std::string& name) { CHECK(names.insert(name).second); }) == 0);
     CHECK(names.erase(".") + names.erase("..") == 2);
     return names;
+  }
+
+  // These two can be told that their own work exists, if a reply is lost. Then they have to look.
+  template <class Make>
+  int UnlessOwn(const Path& path, const Make& make) {
+    struct stat s;
+    const bool isFree = calls_->Stat(path, &s) == ENOENT;
+    const int err = make();
+    return err == EEXIST && isFree ? 0 : err;
+  }
+  int Mkdir(const Path& path, mode_t mode) {
+    return UnlessOwn(path, [&] { return calls_->Mkdir(path, mode); });
+  }
+  int Symlink(const std::string& target, const Path& path) {
+    return UnlessOwn(path, [&] { return calls_->Symlink(target, path); });
   }
 
   // Not the number of links: an open file's hidden name counts as one.
@@ -178,9 +192,9 @@ class Player {
     const int step = call == "remove" ? 0 : OneOf({0, 1, 2});
     if (step == 0) return calls_->Remove(path);
     if (call == "directory") {
-      return step == 1 ? calls_->Mkdir(path, 0750) : calls_->Rename(path, {path.directory, "d0"});
+      return step == 1 ? Mkdir(path, 0750) : calls_->Rename(path, {path.directory, "d0"});
     }
-    if (step == 1) return calls_->Symlink(std::to_string(Below(1000)), path);
+    if (step == 1) return Symlink(std::to_string(Below(1000)), path);
     std::string target;
     const int err = calls_->Readlink(path, &target);
     return Note(target), err;

@@ -158,6 +158,25 @@ int SkarelClient::LookupLcStats(const StreamUse& stream, StringRef topic,
   return err != 0 ? err : ofRow;
 }
 
+namespace {
+
+std::string DescribeTopic(JsonRecord* row) {
+  SkarelTopicMetaEntry entry;
+  return row && ReadTopicMeta(row->getDocument(), &entry) ? entry.SerializeAsString() : "";
+}
+
+// Whether the row is there, and says the same.
+bool IsStored(Inode& table, JsonRecord* row, bool isChangelog) {
+  Arena arena;
+  const StringRef key = row->getKey(), family = skarelInternalDefaults().cftopicmeta();
+  JsonRecord* stored = nullptr;
+  int* errors = nullptr;
+  return jsonGet(&arena, table, {&key, 1}, {&family, 1}, &errors, &stored, isChangelog) == 0 &&
+         stored && DescribeTopic(stored) == DescribeTopic(row);
+}
+
+}  // namespace
+
 int PutTopicRow(Inode& table, StringRef topic, const SkarelTopicMetaEntry& entry,
                 const FilterMsg& guard, bool isChangelog, bool* putExecuted) {
   Arena arena;
@@ -166,9 +185,12 @@ int PutTopicRow(Inode& table, StringRef topic, const SkarelTopicMetaEntry& entry
   JsonRecord* const records[] = {SkarelClient::TopicMetaEntryToJsonRec(key, entry, &arena)};
   int* errors;
   bool* executed;
-  int err = jsonCheckAndPut(&arena, table, filters, records, &errors, &executed, isChangelog);
+  bool wasOpen = false;
+  int err =
+      jsonCheckAndPut(&arena, table, filters, records, &errors, &executed, isChangelog, &wasOpen);
   if (err == 0) err = errors[0];
-  *putExecuted = err == 0 && executed[0];
+  // A try whose answer was lost has changed what the guard looks at.
+  *putExecuted = err == 0 && (executed[0] || (wasOpen && IsStored(table, records[0], isChangelog)));
   if (err != 0) {
     KTRACE(StreamsClient, Err, "jsonCheckAndPut for stream %s failed with err %s (%d)",
            table.name().c_str(), STRERROR(err), err);

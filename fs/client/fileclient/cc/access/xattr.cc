@@ -102,13 +102,10 @@ Task<int> ops::RemoveXAttr(Op& op, Fid fid, std::string_view name) {
   RemoveXAttrRequest request;
   RemoveXAttrResponse response;
   request.mutable_name()->assign(name);
-  bool mayBeDone = false;
-  FsCall call{RemoveXAttrProc, "RemoveXAttrProc", fid, true};
-  call.mayBeDone = &mayBeDone;
+  const FsCall call{RemoveXAttrProc, "RemoveXAttrProc", fid, true};
   const int err =
       co_await CallForXAttr(op, call, "RemoveXAttr: AddCreds err", "for fid:", &request, &response);
   OutdateIfGoverned(op, fid, name);
-  if (err == ENOENT && mayBeDone) co_return 0;
   co_return err;
 }
 

@@ -352,8 +352,13 @@ TEST_F(ObjectTest, IsPutTogetherFromFileletsAndConfirmed) {
   const Fid fid = object->inode().primaryFid_;
   YormComms::ImportFileChunks(*client, object->inode(), {}, kChunk, call.Done, &call, &call.wa);
   EXPECT_EQ(call.Get(), EINVAL);
-  YormComms::ImportFileChunks(*client, object->inode(), parts, kChunk, call.Done, &call, &call.wa);
-  ASSERT_EQ(call.Get(), 0);
+  // A part that is in its place is no file any more, whoever repeats the request.
+  cluster.Inject(FileServerProgramId, ImportFileChunkProc, Fault::Drop());
+  for (int times = 0; times < 2; ++times) {
+    YormComms::ImportFileChunks(*client, object->inode(), parts, kChunk, call.Done, &call,
+                                &call.wa);
+    ASSERT_EQ(call.Get(), 0);
+  }
   EXPECT_EQ(cluster.requests<AllocateFidRequest>(FileServerProgramId, ImportFileChunkProc)[0]
                 .chunkindex(),
             5u);

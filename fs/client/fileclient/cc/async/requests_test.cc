@@ -77,7 +77,14 @@ TEST_F(RequestsTest, ARenamedBucketLosesItsCachedPath) {
   client->pathCache_->CreatePathCacheEntry(bucket, {"/old"});
   EXPECT_EQ(SendRaw(root, S3BucketRenameProc, request.SerializeAsString()), 0);
   EXPECT_FALSE(client->pathCache_->DeletePathCacheEntry(bucket));
+
+  // Its host is told what the reply's bytes say, though the first try has done it.
+  request.set_oldbucketname("new");
+  request.set_newbucketname("newer");
+  client->pathCache_->CreatePathCacheEntry(bucket, {"/new"});
+  cluster.Inject(FileServerProgramId, S3BucketRenameProc, Fault::Drop());
   EXPECT_EQ(SendRaw(root, S3BucketRenameProc, request.SerializeAsString()), ENOENT);
+  EXPECT_FALSE(client->pathCache_->DeletePathCacheEntry(bucket));
 }
 
 TEST_F(RequestsTest, DivasAreAskedUntilOneAnswers) {

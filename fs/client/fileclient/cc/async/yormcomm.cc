@@ -27,10 +27,14 @@ int InvalCachesPostS3Rename(KivClient& client, const Exchange& exchange) {
 }
 
 Task<int> SendToYorm(Op& op, FsCall call, Exchange exchange) {
-  bool noServer = false;
+  bool noServer = false, isOpen = false;
   call.foundNoServer = &noServer;
+  call.wasOpen = &isOpen;  // the host reads in the reply's bytes what it is told here
   Task<int> send = RunFsExchange(op, call, exchange, nullptr);
   const int err = co_await std::move(send);
+  // Also after a failure: only the reply may have been lost.
+  const int unread =
+      call.procedure == S3BucketRenameProc ? InvalCachesPostS3Rename(op.client(), exchange) : 0;
   if (noServer) {
     KTRACE(Client, Err, "SendRequest to server failed, no server found for fid %s",
            call.fid.Text().c_str());
@@ -40,8 +44,7 @@ Task<int> SendToYorm(Op& op, FsCall call, Exchange exchange) {
     KTRACE(Client, Err, "SendRequestDone %d:%d %s err %d", call.program, call.procedure,
            call.fid.Text().c_str(), err);
   }
-  if (err != 0 || call.procedure != S3BucketRenameProc) co_return err;
-  co_return InvalCachesPostS3Rename(op.client(), exchange);
+  co_return err != 0 ? err : unread;
 }
 
 Task<int> SendToLocalService(Op& op, uint16_t port, uint16_t progId, uint16_t procId,

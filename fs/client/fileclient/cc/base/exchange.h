@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <string>
 
 #include "fs/client/fileclient/cc/base/op.h"
 #include "fs/proto/reply.h"
@@ -42,6 +44,20 @@ struct Exchange {
 // Empties the response, and fills in the credentials unless the operation has done so: a user who
 // is refused hears of it before anything is sent.
 [[nodiscard]] int BeginExchange(Op& op, const Exchange& exchange);
+
+// Whether a change that a server refuses with `err` is this call's own, made by a try whose reply
+// was lost. Gives 0 then, having put into the reply what the caller takes from it; else `err`.
+using IsOurs = std::function<Task<int>(Op&, int err)>;
+
+// Whether an entry has all that was sent of it. A server may have added fields, and whole lists.
+template <class Message>
+bool HasAllOf(const Message& entry, const Message& sent) {
+  Message both = entry, twice = entry;
+  both.MergeFrom(sent);  // it appends lists
+  twice.MergeFrom(entry);
+  const std::string bytes = both.SerializeAsString();
+  return bytes == entry.SerializeAsString() || bytes == twice.SerializeAsString();
+}
 
 // One try. Returns the error of the transport; without one, *status is that of the reply, EPROTO
 // for an empty one in bytes.

@@ -1,5 +1,7 @@
 #include "fs/client/fileclient/cc/call/fscall.h"
 
+#include <algorithm>
+
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_stats.h"
 #include "fs/client/fileclient/cc/base/rpc_reply.h"
@@ -9,6 +11,8 @@
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/dbserver.pb.h"
+#include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/frame.h"
 #include "fs/rpc/rpc_binding.h"
 
@@ -56,6 +60,74 @@ void LogNoServer(CidCache& cache, const FsCall& call, const FsDescribe& describe
   if (!call.forceSoftMount) cache.DumpCidInfo(call.fid.cid);
 }
 
+// What becomes of a change that goes out again because its reply was lost.
+enum class Effect : uint8_t {
+  kSame,   // a repeat does no harm
+  kGone,   // refused, for it is gone: that was wanted, so 0
+  kAsk,    // refused, for it is done: FsCall::isOurs tells by whom
+  kAgain,  // would be done twice: not sent again after a try that may have been carried out
+};
+struct Repeat {
+  bool Refuses(int status) const { return status == refusal || (other != 0 && status == other); }
+
+  uint16_t program;
+  uint16_t procedure;
+  Effect effect = Effect::kSame;
+  int refusal = 0;
+  int other = 0;
+};
+
+// What is not listed is kSame. New files and snapshots are, too: their makers know them by a stamp.
+// So are these, of which nothing tells whose work a repeat meets: directories, symbolic links and
+// tables made by name; splits and merges of tablets; puts that have a version id made (a repeat
+// makes another one); joining a group (it makes another member).
+constexpr Repeat kRepeats[] = {
+    {FileServerProgramId, UnlinkProc, Effect::kGone, ENOENT},
+    {FileServerProgramId, RmdirProc, Effect::kGone, ENOENT},
+    {FileServerProgramId, VolUnmountProc, Effect::kGone, ENOENT},
+    {FileServerProgramId, VolLinkRemoveProc, Effect::kGone, ENOENT},
+    {FileServerProgramId, RemoveXAttrProc, Effect::kGone, ENOENT, ENODATA},
+    {FileServerProgramId, DeleteDanglingProc, Effect::kGone, ESTALE},
+    {FileServerProgramId, RenameProc, Effect::kAsk, ENOENT, ESTALE},
+    {FileServerProgramId, HardLinkProc, Effect::kAsk, EEXIST},
+    {FileServerProgramId, DirConnectProc, Effect::kAsk, EEXIST},
+    {FileServerProgramId, VolMountProc, Effect::kAsk, EEXIST, EBUSY},
+    {FileServerProgramId, VolLinkAddProc, Effect::kAsk, EEXIST},
+    {FileServerProgramId, CreateKvstoreProc, Effect::kAsk, EEXIST},
+    {FileServerProgramId, S3BucketCreateFinishProc, Effect::kAsk, EEXIST},
+
+    {DBServerProgramId, ColumnFamilyCreateProc, Effect::kAsk, EEXIST},
+    {DBServerProgramId, ColumnFamilyModifyProc, Effect::kAsk, ENOENT, EEXIST},  // a new name
+    {DBServerProgramId, ColumnFamilyDeleteProc, Effect::kGone, ENOENT},
+    {DBServerProgramId, TableReplicaAddProc, Effect::kAsk, EEXIST},
+    {DBServerProgramId, TableReplicaAddWithCopyProc, Effect::kAsk, EEXIST},
+    {DBServerProgramId, TableReplicaEditProc, Effect::kAsk, ENOENT, EEXIST},  // another place
+    {DBServerProgramId, TableReplicaRemoveProc, Effect::kGone, ENOENT},
+    {DBServerProgramId, TableUpstreamAddProc, Effect::kAsk, EEXIST},
+    {DBServerProgramId, TableUpstreamRemoveProc, Effect::kGone, ENOENT},
+    {DBServerProgramId, IncrementProc, Effect::kAgain},
+    {DBServerProgramId, AppendProc, Effect::kAgain},
+    {DBServerProgramId, CheckAndPutProc, Effect::kAgain},
+    {DBServerProgramId, UpdateAndGetProc, Effect::kAgain},
+    {DBServerProgramId, JsonUpdateAndGetProc, Effect::kAgain},
+};
+
+Repeat RepeatOf(const FsCall& call) {
+  if (call.wasOpen) return {};
+  const auto found = std::ranges::find_if(kRepeats, [&](const Repeat& repeat) {
+    return repeat.program == call.program && repeat.procedure == call.procedure;
+  });
+  return found == std::end(kRepeats) ? Repeat{} : *found;
+}
+
+// The result of a call that a server refuses with `status`, after a try without an answer.
+Task<int> JudgeRefusal(Op& op, const FsCall& call, int status) {
+  const Repeat repeat = RepeatOf(call);
+  if (!repeat.Refuses(status)) return Task<int>::Ready(status);
+  if (repeat.effect == Effect::kGone) return Task<int>::Ready(0);
+  return call.isOurs ? (*call.isOurs)(op, status) : Task<int>::Ready(status);
+}
+
 }  // namespace
 
 bool MayHaveBeenCarriedOut(int err) {
@@ -79,6 +151,7 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
   };
   int numTries = 0;
   bool hasNewLeave = false;
+  bool isOpen = false;  // a try has no answer, and may have been carried out
   while (true) {
     int err = 0;
     if (op.IsStopped()) co_return ECANCELED;
@@ -121,6 +194,11 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
       if (reply.err == ECANCELED) co_return reply.err;  // no server is to blame
       reply.status = PositiveCode(reply.status);
       if (reply.isTooBig) co_return reply.err;
+      if (MayHaveBeenCarriedOut(reply.err)) {
+        isOpen = true;
+        if (call.wasOpen) *call.wasOpen = true;
+        reply.last |= RepeatOf(call).effect == Effect::kAgain;
+      }
       if (reply.isRepeated) continue;
       // The cluster's leave to act for the user has expired: the server has done nothing.
       if (reply.err == 0 && reply.status == ETIME && !std::exchange(hasNewLeave, true)) {
@@ -136,7 +214,11 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
     if (call.program == FileServerProgramId) timing.Log(call, describe, *sent.binding, err);
     if (reply.isUncounted && numTries == 1) numTries = 0;
     if (reply.last) co_return reply.err != 0 ? reply.err : reply.status;
-    if (!TriesAgain(err, numTries, client.isHardMount(sent))) co_return err;
+    if (TriesAgain(err, numTries, client.isHardMount(sent))) continue;
+    // Only what a server says of the change itself can mean that it is done.
+    const bool isRefusal = err != 0 && reply.err == 0 && reply.status == err;
+    if (!isOpen || !isRefusal) co_return err;
+    co_return co_await JudgeRefusal(op, call, err);
   }
 }
 
@@ -147,7 +229,6 @@ Task<int> RunFsExchange(Op& op, FsCall call, Exchange exchange, FsDescribe descr
     FsReply reply;
     reply.err = co_await SendOnce(sender, attempt.binding, call.program, attempt.procedure,
                                   exchange, &reply.status);
-    if (call.mayBeDone && MayHaveBeenCarriedOut(reply.err)) *call.mayBeDone = true;
     reply.isTooBig = reply.err == E2BIG && (!exchange.request || IsTooBig(*exchange.request));
     co_return reply;
   };

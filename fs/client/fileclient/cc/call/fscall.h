@@ -37,7 +37,9 @@ struct FsCall {
   bool forceSoftMount = false;     // gives up after three tries also on a hard mount
   bool needsNewer = false;         // the older twin cannot do it
   int* timesSent = nullptr;        // counts how often it goes out
-  bool* mayBeDone = nullptr;       // set when a try has no answer: the next may meet what it did
+  const IsOurs* isOurs = nullptr;  // asked after a try without an answer (kRepeats in fscall.cc)
+  // Set when a try has no answer. Who asks for that judges refusals himself, and is sent again.
+  bool* wasOpen = nullptr;
   uint16_t program = 28;           // FileServerProgramId, or another that file servers serve
   bool forceHardMount = false;     // goes on until the client closes, whatever the mount
   bool anyCopyIfReadOnly = false;  // of a snapshot or a mirror, when its master fails an update

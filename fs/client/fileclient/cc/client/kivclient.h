@@ -348,9 +348,11 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   // ==== Containers and the location service (location/, diva/)
 
   // Has a node of the cluster carry out an administrative command. Returns 0 when one has accepted
-  // it, and the lines that it printed; else -1 or the error of naming the caller.
+  // it, and the lines that it printed; else -1 or the error of naming the caller. `wasOpen` is set
+  // if one that was asked before has not answered: that may have done it.
   [[nodiscard]] int executeCommand(clustermetrics::CommandId command, const std::string& args,
-                                   std::vector<std::string>* output = nullptr);
+                                   std::vector<std::string>* output = nullptr,
+                                   bool* wasOpen = nullptr);
 
   // Requests of dispatcher queues, which never wait: see call/client_op.h.
   void SendRequestToServer(const RpcTry& to, const google::protobuf::MessageLite& request,

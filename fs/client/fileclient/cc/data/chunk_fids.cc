@@ -105,10 +105,28 @@ static Task<int> SetChunkSize(Op& op, const Fid& fid, uint64_t chunkSize, uint32
   co_return err;
 }
 
+// The fids of the file's chunks from that one on, as the server knows them; none where it fails.
+static Task<int> FindChunks(Op& op, Fid file, size_t first, std::span<Fid> fids) {
+  constexpr size_t kAtOnce = 64;
+  bool eof = false;
+  for (size_t i = 0; i < fids.size() && !eof; i += kAtOnce) {
+    uint64_t bitmap = 0;
+    const std::span<Fid> part = fids.subspan(i, std::min(kAtOnce, fids.size() - i));
+    const int err =
+        co_await ops::FetchFidsForChunks(op, nullptr, file, first + i, part, &bitmap, &eof);
+    if (err != 0) co_return err;
+  }
+  co_return 0;
+}
+
+// A part that is in its place is no file any more, and would be refused: an earlier call has
+// imported it, or a try without an answer.
 Task<int> ops::ImportFileChunks(Op& op, Inode& inode, std::span<const Fid> fids,
                                 uint64_t chunkSize) {
   if (fids.empty()) co_return EINVAL;
   const Fid& file = inode.primaryFid_;
+  std::vector<Fid> chunks(fids.size());
+  (void)co_await FindChunks(op, file, 0, chunks);
   uint64_t taken;
   if (int err =
           co_await SetChunkSize(op, file, chunkSize, ServerMtimeBit | ServerCtimeBit, &taken)) {
@@ -122,7 +140,10 @@ Task<int> ops::ImportFileChunks(Op& op, Inode& inode, std::span<const Fid> fids,
            file.Text().c_str(), chunkSize, taken);
     co_return EPERM;
   }
-  int err = co_await SetChunkSize(op, fids.back(), chunkSize, 0, &taken);
+  int err = 0;
+  if (chunks.back() != fids.back()) {
+    err = co_await SetChunkSize(op, fids.back(), chunkSize, 0, &taken);
+  }
   if (err != 0) {
     KTRACE(Client, Err,
            "ImportFileChunks: SetChunkSize Failed for last fid %s chunkSize %lu primaryFid %s",
@@ -135,9 +156,12 @@ Task<int> ops::ImportFileChunks(Op& op, Inode& inode, std::span<const Fid> fids,
   request.set_ipv6support(true);
   const FsCall call{ImportFileChunkProc, "ImportFileChunkProc", file, true};
   for (size_t i = fids.size(); err == 0 && i-- > 0;) {
+    if (chunks[i] == fids[i]) continue;
     fids[i].Put(request.mutable_chunkfid());
     request.set_chunkindex(i);
     err = co_await CallFileServer(op, call, &request, &response);
+    if (err != 0) (void)co_await FindChunks(op, file, i, {&chunks[i], 1});
+    if (chunks[i] == fids[i]) err = 0;
     if (err != 0) {
       KTRACE(
           Client, Err,

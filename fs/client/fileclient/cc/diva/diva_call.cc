@@ -215,6 +215,7 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
   bool allDivasChecked = false;
   int numTries = 0;
   int numNotReady = 0;
+  bool wasReset = false;
   while (true) {
     RpcBinding* diva;
     int status;
@@ -238,6 +239,8 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
       case Answer::kFinal:
         co_return err != 0 || policy.callerJudges ? err : status;
       case Answer::kNone:
+        // A connection that ends says little of the only DIVA there is.
+        if (err == ECONNRESET && numDivaBindings() == 1 && !std::exchange(wasReset, true)) continue;
         allDivasChecked = co_await moveOn();
         if (err == ENOSYS && allDivasChecked && policy.allMayLackIt) co_return err;
         if (isHardMount() || !policy.hurries) {

@@ -14,7 +14,7 @@ namespace {
 
 // Whether the service has taken the command on.
 bool Accepts(RpcBinding* service, const ExecuteCommandRequest& request,
-             std::vector<std::string>* output = nullptr) {
+             std::vector<std::string>* output = nullptr, bool* wasOpen = nullptr) {
   clustermetrics::ExecuteCommandResponse response;
   const int err = service
                       ? RpcThr::SendRequest(service, HoststatsProgramId,
@@ -24,6 +24,7 @@ bool Accepts(RpcBinding* service, const ExecuteCommandRequest& request,
     if (output) output->assign(response.stdoutlines().begin(), response.stdoutlines().end());
     return true;
   }
+  if (service && err != 0 && err != ECONNREFUSED && wasOpen) *wasOpen = true;
   KTRACE(Client, Debug, "cmd: %d was not scheduled in hoststats, err %d status %d",
          request.commandid(), err, response.status());
   return false;
@@ -52,12 +53,13 @@ RpcBinding* HoststatsService::OnThisHost() const {
 }
 
 int HoststatsService::executeCommand(clustermetrics::CommandId command, const std::string& args,
-                                     bool thisHostFirst, std::vector<std::string>* output) {
+                                     bool thisHostFirst, std::vector<std::string>* output,
+                                     bool* wasOpen) {
   ExecuteCommandRequest request;
   request.set_commandid(command);
   request.set_args(args);
   if (int err = addCredentials_(request.mutable_creds())) return err;
-  if (thisHostFirst && Accepts(OnThisHost(), request, output)) return 0;
+  if (thisHostFirst && Accepts(OnThisHost(), request, output, wasOpen)) return 0;
 
   std::unique_lock lock(hoststatsMtx_);
   const std::vector<RpcBinding*> services = divaHoststatsBinding_;
@@ -66,7 +68,7 @@ int HoststatsService::executeCommand(clustermetrics::CommandId command, const st
   // The first one gets a second chance, after all others.
   for (size_t i = 0; i <= services.size() && !services.empty(); ++i) {
     const size_t position = (first + i) % services.size();
-    if (!Accepts(services[position], request, output)) continue;
+    if (!Accepts(services[position], request, output, wasOpen)) continue;
     KTRACE(Client, Debug, "cmd: %d is scheduled in %s hoststats with args: %s", command,
            services[position]->GetPeerSockAddr().c_str(), args.c_str());
     lock.lock();

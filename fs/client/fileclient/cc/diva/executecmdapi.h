@@ -36,7 +36,8 @@ class HoststatsService {
   // Has a command carried out: by this host, if it is asked first, else by the first DIVA host that
   // accepts it. Returns 0, -1 when none did, or the error of naming the caller.
   [[nodiscard]] int executeCommand(clustermetrics::CommandId command, const std::string& args,
-                                   bool thisHostFirst, std::vector<std::string>* output = nullptr);
+                                   bool thisHostFirst, std::vector<std::string>* output = nullptr,
+                                   bool* wasOpen = nullptr);
   // Has this host write the file of unreachable DIVAs, which was last written at that time. The
   // same results.
   [[nodiscard]] int WriteDivaInfoToFile(uint64_t modTime);

@@ -126,7 +126,10 @@ void InodeTab::Refresh(const Fid& fid, const LearntAttrs& attrs, bool touch) {
 void InodeTab::Changed(const Fid& fid, const LearntAttrs& attrs, bool resized) {
   std::lock_guard lock(itabMtx_);
   Inode* inode = Find(fid);
-  if (!inode) return;
+  if (!inode) {  // somebody may be opening it
+    LastForgotten(fid) = ++changes_;
+    return;
+  }
   if (resized) {
     std::lock_guard attributes(inode->sizeLock_);
     inode->sizeAsked_ = 0;

@@ -88,12 +88,16 @@ TEST_F(InodeTabTest, NoAnswerUndoesWhatIsNewer) {
   EXPECT_EQ(file->fileSize(), 300);
   EXPECT_FALSE(IsKnown(kFile));
 
-  // Nor does the next user of the file believe what was asked for before its last one changed it.
-  const uint64_t asked = table.Now();
-  table.Changed(kFile, {message, table.Now()}, /*resized=*/true);
-  file.Reset();
-  file = table.CreateOrUpdate(kFile, {Attrs(FTRegular), asked});
-  EXPECT_FALSE(IsKnown(kFile));
+  // Nor does the next user of the file believe what was asked for before this client changed it,
+  // whether somebody used it then or not.
+  for (const bool isInUse : {true, false}) {
+    const uint64_t asked = table.Now();
+    if (!isInUse) file.Reset();
+    table.Changed(kFile, {message, table.Now()}, /*resized=*/true);
+    file.Reset();
+    file = table.CreateOrUpdate(kFile, {Attrs(FTRegular), asked});
+    EXPECT_FALSE(IsKnown(kFile)) << isInUse;
+  }
   table.Refresh(kFile, {Attrs(FTRegular), table.Now()});
   EXPECT_TRUE(IsKnown(kFile));
 }

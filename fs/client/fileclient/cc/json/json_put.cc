@@ -173,7 +173,7 @@ int Encode(Arena* arena, Inode& table, JsonRecord* record, bool isDelete,
 
 int jsonCheckAndHelper(Arena* arena, Inode& table, std::span<const FilterMsg* const> filters,
                        std::span<JsonRecord* const> records, int** errorsOut, bool** executedOut,
-                       bool isDelete, bool isChangelog) {
+                       bool isDelete, bool isChangelog, bool* wasOpen = nullptr) {
   if (!filters.empty() && filters.size() != records.size()) return EINVAL;
   int* errors = *errorsOut = ArenaArray<int>(arena, records.size());
   bool* executed = *executedOut = ArenaArray<bool>(arena, records.size());
@@ -208,7 +208,8 @@ int jsonCheckAndHelper(Arena* arena, Inode& table, std::span<const FilterMsg* co
                                   .serRowConstraint = families.SerializeAsString(),
                                   .condRef = condition,
                                   .isDelete = isDelete,
-                                  .isChangelog = isChangelog});
+                                  .isChangelog = isChangelog,
+                                  .wasOpen = wasOpen});
     executed[i] = errors[i] == 0 && outcome.getConditionStatus() == 0;
   }
   return records.empty() ? 0 : errors[records.size() - 1];
@@ -262,8 +263,9 @@ int jsonDelete(Arena* arena, Inode& table, std::span<const StringRef> ids, int**
 
 int jsonCheckAndPut(Arena* arena, Inode& table, std::span<const FilterMsg* const> filters,
                     std::span<JsonRecord* const> jsonRecs, int** errors, bool** executed,
-                    bool isChangelog) {
-  return jsonCheckAndHelper(arena, table, filters, jsonRecs, errors, executed, false, isChangelog);
+                    bool isChangelog, bool* wasOpen) {
+  return jsonCheckAndHelper(arena, table, filters, jsonRecs, errors, executed, false, isChangelog,
+                            wasOpen);
 }
 
 int jsonCheckAndDelete(Arena* arena, Inode& table, std::span<const FilterMsg* const> filters,

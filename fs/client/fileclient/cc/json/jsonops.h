@@ -52,11 +52,12 @@ JsonRecord* jsonScanNext(Arena* arena, Scanner& scanner, int* err = nullptr);
 
 // One request after the other, each after the buffered puts of its row. There is a filter for each
 // record or none at all; a null or empty one always holds. One that does not is no error: the
-// record is just not `executed`. The result is the last record's.
+// record is just not `executed`. The result is the last record's. `wasOpen`: see DocumentUpdate.
 [[nodiscard]] int jsonCheckAndPut(Arena* arena, Inode& table,
                                   std::span<const FilterMsg* const> filters,
                                   std::span<JsonRecord* const> jsonRecs, int** errors,
-                                  bool** executed, bool isChangelog = false);
+                                  bool** executed, bool isChangelog = false,
+                                  bool* wasOpen = nullptr);
 [[nodiscard]] int jsonCheckAndDelete(Arena* arena, Inode& table,
                                      std::span<const FilterMsg* const> filters,
                                      std::span<JsonRecord* const> jsonRecs, int** errors,

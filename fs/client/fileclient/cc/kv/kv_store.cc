@@ -112,10 +112,24 @@ int KvStore::CreateKvStore(const Fid& parent, const std::string& file, const Kiv
   sattr->mutable_mtime()->set_husec(husec);
   if (int err = client().AddCredentials(request.mutable_creds(), nullptr, sattr)) return err;
 
+  // Its time tells it from another's.
+  const IsOurs isOurs = [&](Op& op, int refusal) -> Task<int> {
+    Fid store;
+    KivClntFileAttr attr;
+    const LookupOptions itself{.start = &parent, .resolveLast = false, .skipCache = true};
+    const int err = co_await ops::LookupFid(op, file, &store, &attr, nullptr, itself);
+    if (err != 0 || attr.fileType != FTKvstore || attr.mtime != TimeFromMsg(sattr->mtime())) {
+      co_return refusal;
+    }
+    store.Put(response.mutable_child());
+    co_return 0;
+  };
+  FsCall call{CreateKvstoreProc, "CreateKvstoreProc", parent, true};
+  call.isOurs = &isOurs;
   const LookupCache::Moment asked = client().direntCache_->Now();
-  const int err = CallFileServer(
-      client(), {CreateKvstoreProc, "CreateKvstoreProc", parent, true}, &request, &response,
-      [&] { return "CreateKvstoreProc pfid " + parent.Text() + " file " + file; });
+  const int err = CallFileServer(client(), call, &request, &response, [&] {
+    return "CreateKvstoreProc pfid " + parent.Text() + " file " + file;
+  });
   KTRACE(Client, Debug, "CreateKvstore: File %s, resp status %d", file.c_str(), err);
   if (!response.has_child() || !IsValid(response.child())) return err == 0 ? EIO : err;
   *child = response.child();

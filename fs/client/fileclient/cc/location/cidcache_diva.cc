@@ -37,8 +37,9 @@ Task<int> CidCache::TIRNGwSendReqToDIVA(Op& op, uint16_t procedure,
 }
 
 int KivClient::executeCommand(clustermetrics::CommandId command, const std::string& args,
-                              std::vector<std::string>* output) {
-  return cidCache_->divas().hoststats().executeCommand(command, args, isHostStatsLocal_, output);
+                              std::vector<std::string>* output, bool* wasOpen) {
+  return cidCache_->divas().hoststats().executeCommand(command, args, isHostStatsLocal_, output,
+                                                       wasOpen);
 }
 
 }  // namespace kivo::fs

@@ -203,15 +203,15 @@ Task<int> ops::Link(Op& op, Fid file, Fid parent, std::string_view name, KivClnt
   }
   InodeTab& itab = *op.client().itab_;
   const uint64_t asked = itab.Now();
-  bool mayBeDone = false;
+  const IsOurs isOurs = [&](Op& asker, int refusal) {
+    return UnlessNamed(asker, refusal, file, parent, name);
+  };
   FsCall call{HardLinkProc, "HardlinkProc", ask == Ask::kSource ? file : parent, true};
-  call.mayBeDone = &mayBeDone;
+  call.isOurs = &isOurs;
   const auto describe = [&] {
     return DescribeFsCall(call) + " name " + request.linkname() + " srcFid " + file.Text();
   };
-  int err = co_await CallFileServer(op, call, &request, &response, describe);
-  if (err == EEXIST && mayBeDone) err = co_await UnlessNamed(op, err, file, parent, name);
-  if (err != 0) co_return err;
+  if (int err = co_await CallFileServer(op, call, &request, &response, describe)) co_return err;
   RefreshOrForget(itab, parent, response.has_posttargetdirattr(),
                   {response.posttargetdirattr(), asked});
   RefreshOrForget(itab, file, response.has_postsourceattr(), {response.postsourceattr(), asked});

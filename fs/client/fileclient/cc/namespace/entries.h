@@ -59,8 +59,7 @@ Task<int> MakeEntry(Op& op, FsCall call, std::string_view name, Request* request
 }
 
 // Removes an entry of the directory call.fid; `noCreds` is for AddCreds. Whatever the server
-// answers, nothing is taken for known of the name any more. One that is missing after a try without
-// an answer was removed by that.
+// answers, nothing is taken for known of the name any more.
 template <class Request, class Response>
 Task<int> RemoveEntry(Op& op, FsCall call, std::string_view name, const char* noCreds,
                       const char* ofName = nullptr) {
@@ -72,16 +71,13 @@ Task<int> RemoveEntry(Op& op, FsCall call, std::string_view name, const char* no
   const auto describe = [&] {
     return call.name + (ofName ? ofName : " pfid " + call.fid.Text() + " name ") + request.name();
   };
-  bool mayBeDone = false;
-  call.mayBeDone = &mayBeDone;
   const int err = co_await CallFileServer(op, call, &request, &response, describe);
   op.client().direntCache_->Remove(call.fid, name);
-  if (err == ENOENT && mayBeDone) co_return 0;
   co_return err;
 }
 
-// 0 if the directory has the file by this name, else `err`. For a request that was to give it the
-// name, and may have done so in a try without an answer.
+// 0 if the directory has the file by this name, else `err`: IsOurs for a request that was to give
+// it the name.
 Task<int> UnlessNamed(Op& op, int err, Fid file, Fid directory, std::string_view name);
 
 // Takes over the attributes that a reply has of a file. One that lacks them was to have them: what

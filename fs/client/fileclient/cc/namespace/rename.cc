@@ -18,9 +18,11 @@ Task<int> ops::Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src
   request.set_needrespattrs(true);
   int err = AddCreds(op, request.mutable_creds(), "Rename: AddCreds err", srcParent);
   if (err != 0) co_return err;
-  bool mayBeDone = false;
+  const IsOurs isOurs = [&](Op& asker, int refusal) {
+    return UnlessNamed(asker, refusal, moved, dstParent, dst);
+  };
   FsCall call{RenameProc, "RenameProc", ask == Ask::kSource ? srcParent : dstParent, true};
-  call.mayBeDone = &mayBeDone;
+  if (moved.cid != 0) call.isOurs = &isOurs;
   const auto describe = [&] {
     return "RenameProc srcFid " + srcParent.Text() + " dstFid " + dstParent.Text() + " src " +
            request.srcname() + " dst " + request.dstname();
@@ -29,9 +31,6 @@ Task<int> ops::Rename(Op& op, Fid srcParent, Fid dstParent, std::string_view src
   err = co_await CallFileServer(op, call, &request, &response, describe);
   client.direntCache_->Remove(srcParent, src);
   client.direntCache_->Remove(dstParent, dst);
-  if ((err == ENOENT || err == ESTALE) && mayBeDone && moved.cid != 0) {
-    err = co_await UnlessNamed(op, err, moved, dstParent, dst);
-  }
   if (err != 0) co_return err;
   RefreshOrForget(*client.itab_, srcParent, response.has_postsrcparentattr(),
                   {response.postsrcparentattr(), asked});

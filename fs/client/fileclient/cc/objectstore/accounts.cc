@@ -180,7 +180,7 @@ int ObjectStore::deleteS3Account(const std::string& domain, const std::string& n
   if ((err = client().AddCredentials(end.mutable_creds()))) return err;
   err = StatusFromDiva(client(), DivaS3ServerProgramId, S3AccountRemoveConfirmProc, kMasterDiva,
                        end, &ended);
-  if (err == 0) return 0;
+  if (err == 0 || err == ENOENT) return 0;  // or an earlier try has done it
   return Fail(err, error, "Account remove confirm failed in client %s(%d)",
               ended.errstring().c_str(), err);
 }

@@ -170,14 +170,20 @@ int ObjectStore::sendBucketCreateFinish(const NewBucket& bucket, const Fid& pare
   properties.set_isinlineec(isInlineEC);
   KTRACE(Client, Info, "sendBucketCreateFinish: Bucket %s - worm=%d, ownerUid=%lu, isInlineEC=%d",
          bucket.name.c_str(), bucket.worm, bucket.ownerUid, isInlineEC);
-  return SendBucketCreateFinish(parent, &request, reply);
-}
-
-int ObjectStore::SendBucketCreateFinish(const Fid& parent, S3BucketCreateFinishRequest* request,
-                                        S3BucketCreateFinishResponse* reply) {
-  const FsCall call{S3BucketCreateFinishProc, "S3BucketCreateFinishProc", parent, true};
-  return CallFileServer(client(), call, request, reply, [&] {
-    return DescribeFsCall(call) + " bucketName " + request->bucketname();
+  // Its time tells it from another's.
+  const auto isRegistered = [&] {
+    S3LookupBucketResponse known;
+    return lookupBucket(bucket.domain, bucket.name, &known) == 0 && known.status() == 0 &&
+           HasAllOf(known.bucketprops(), properties);
+  };
+  const IsOurs isOurs = [&](Op& op, int refusal) -> Task<int> {
+    const auto judge = [&] { return isRegistered() ? 0 : refusal; };
+    co_return co_await Blocking(op, judge);
+  };
+  FsCall call{S3BucketCreateFinishProc, "S3BucketCreateFinishProc", parent, true};
+  call.isOurs = &isOurs;
+  return CallFileServer(client(), call, &request, reply, [&] {
+    return DescribeFsCall(call) + " bucketName " + request.bucketname();
   });
 }
 

@@ -78,8 +78,6 @@ class ObjectStore : public Capability<ObjectStore> {
   [[nodiscard]] int sendBucketCreateFinish(const NewBucket& bucket, const Fid& parent,
                                            const BucketFids& fids, bool isInlineEC,
                                            S3BucketCreateFinishResponse* reply);
-  [[nodiscard]] int SendBucketCreateFinish(const Fid& parent, S3BucketCreateFinishRequest* request,
-                                           S3BucketCreateFinishResponse* reply);
 
   // ---- Accounts (accounts.cc)
 

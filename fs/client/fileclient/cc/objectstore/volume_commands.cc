@@ -42,13 +42,13 @@ class Arguments {
   bool isSound_ = true;
 };
 
-int Mount(KivClient& client, const NewVolume& volume, std::string* error) {
+int Mount(KivClient& client, const NewVolume& volume, bool* wasOpen, std::string* error) {
   std::string args;
   if (int err = Arguments().Word("name", volume.name).Path("path", volume.path).Finish(&args)) {
     return err;
   }
   std::vector<std::string> output;
-  if (int err = client.executeCommand(clustermetrics::VOLUME_MOUNT, args, &output)) {
+  if (int err = client.executeCommand(clustermetrics::VOLUME_MOUNT, args, &output, wasOpen)) {
     Tell(error, "hoststats failed to mount volume");
     KTRACE(Client, Err, "hoststats failed to mount volume, err %d", err);
     return err;
@@ -63,12 +63,17 @@ int MountIfThere(KivClient& client, const NewVolume& volume, std::string* error)
   diva::VolumeLookupResponse reply;
   request.set_volumename(volume.name);
   if (int err = client.AddCredentials(request.mutable_creds())) return err;
-  if (int err = StatusFromDiva(client, DivaProgramId, diva::VolumeLookupProc, kMasterDiva, request,
-                               &reply)) {
-    return Fail(err, error, "Volume lookup failed in client %d", err);
-  }
+  const auto lookUp = [&] {
+    return StatusFromDiva(client, DivaProgramId, diva::VolumeLookupProc, kMasterDiva, request,
+                          &reply);
+  };
+  if (int err = lookUp()) return Fail(err, error, "Volume lookup failed in client %d", err);
   const diva::VolumeProperties& found = reply.volinfo().volproperties();
-  if (!found.mounted()) return Mount(client, volume, error);
+  if (!found.mounted()) {
+    bool wasOpen = false;
+    const int err = Mount(client, volume, &wasOpen, error);
+    if (err == 0 || !wasOpen || lookUp() != 0 || !found.mounted()) return err;
+  }
   if (!found.has_mountdir() || found.mountdir() == volume.path) return 0;
   return Fail(-1, error, "Volume mount failed in hoststats");
 }
@@ -126,13 +131,14 @@ int ObjectStore::removeVolume(const std::string& name, std::string* error) {
   std::string args;
   if (int err = Arguments().Word("name", name).Flag("force", true).Finish(&args)) return err;
   std::vector<std::string> output;
-  if (int err = client().executeCommand(clustermetrics::VOLUME_REMOVE, args, &output)) {
-    Tell(error, "hoststats failed to remove volume");
-    KTRACE(Client, Err, "hoststats failed to remove volume, err %d", err);
-    return err;
-  }
-  const int outcome = static_cast<int>(getExecCmdStatus(output));
-  return outcome == 0 ? 0 : Fail(outcome, error, "Volume remove failed in hoststats");
+  bool wasOpen = false;
+  const int err = client().executeCommand(clustermetrics::VOLUME_REMOVE, args, &output, &wasOpen);
+  const int outcome = err != 0 ? err : static_cast<int>(getExecCmdStatus(output));
+  if (outcome == 0 || (wasOpen && getVolumeProperties(name, error).status() == ENOENT)) return 0;
+  if (err == 0) return Fail(outcome, error, "Volume remove failed in hoststats");
+  Tell(error, "hoststats failed to remove volume");
+  KTRACE(Client, Err, "hoststats failed to remove volume, err %d", err);
+  return err;
 }
 
 diva::VolumeLookupResponse ObjectStore::getVolumeProperties(const std::string& volumeName,

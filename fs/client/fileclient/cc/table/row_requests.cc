@@ -18,11 +18,11 @@ namespace kivo::fs {
 namespace {
 
 constexpr TableProc WithRows(uint16_t procedure, const char* name, TableProc::Where where,
-                             const char* failedAs, const char* slowAs, bool onlyOnce = false) {
-  return {DBServerProgramId, procedure, name, where, false, onlyOnce, failedAs, slowAs};
+                             const char* failedAs, const char* slowAs) {
+  return {DBServerProgramId, procedure, name, where, false, failedAs, slowAs};
 }
 constexpr TableProc OfOneRow(uint16_t procedure, const char* name) {
-  return {DBServerProgramId, procedure, name, TableProc::kMasterOrAnyCopy, true, true};
+  return {DBServerProgramId, procedure, name, TableProc::kMasterOrAnyCopy, true};
 }
 
 constexpr auto kGet = WithRows(GetProc, "DBGetRPC", TableProc::kMasterOrAnyCopy, "Get", "GetRPC");
@@ -30,10 +30,9 @@ constexpr auto kScan =
     WithRows(ScanProc, "DBScanRPC", TableProc::kMasterOrAnyCopy, "Scan", "ScanRPC");
 constexpr auto kPut = WithRows(PutProc, "DBPutRPC", TableProc::kMaster, "DBPutRPC", "PutRPC");
 constexpr auto kUpdateAndGet = WithRows(UpdateAndGetProc, "DBUpdateAndGetRPC", TableProc::kMaster,
-                                        "DBUpdateAndGetRPC", "DBUpdateAndGetRPC", true);
-constexpr auto kJsonUpdateAndGet =
-    WithRows(JsonUpdateAndGetProc, "DBJsonUpdateAndGetRPC", TableProc::kMaster,
-             "DBJsonUpdateAndGetRPC", nullptr, true);
+                                        "DBUpdateAndGetRPC", "DBUpdateAndGetRPC");
+constexpr auto kJsonUpdateAndGet = WithRows(JsonUpdateAndGetProc, "DBJsonUpdateAndGetRPC",
+                                            TableProc::kMaster, "DBJsonUpdateAndGetRPC", nullptr);
 constexpr auto kIncrement = OfOneRow(IncrementProc, "DBIncrementRPC");
 constexpr auto kCheckAndPut = OfOneRow(CheckAndPutProc, "DBCheckAndPutRPC");
 constexpr auto kAppend = OfOneRow(AppendProc, "DBAppendRPC");
@@ -147,9 +146,9 @@ int ChangeOneRow(const TableProc& proc, const char* colon, Inode& table, const F
   return err;
 }
 
-int UpdateAndGet(const TableProc& proc, Inode& table, const Fid& tablet,
-                 UpdateAndGetRequest* request, UpdateAndGetResponse* reply,
-                 std::span<const iovec> rows) {
+int UpdateAndGet(TableProc proc, Inode& table, const Fid& tablet, UpdateAndGetRequest* request,
+                 UpdateAndGetResponse* reply, std::span<const iovec> rows,
+                 bool* wasOpen = nullptr) {
   if (request->rows().empty()) return EINVAL;
   tablet.Put(request->mutable_tablet());
   request->clear_creds();
@@ -157,6 +156,7 @@ int UpdateAndGet(const TableProc& proc, Inode& table, const Fid& tablet,
   request->clear_encryptedlength();
   Counters().putnumrows += request->rows(0).mutations_size();
   RowsOf data(table, *request, rows);
+  proc.wasOpen = wasOpen;
   return CallTableServer(table.client(), proc, tablet, request, reply, &data);
 }
 
@@ -286,8 +286,9 @@ int TableClient::DBUpdateAndGetRPC(Inode& table, const Fid& tablet, UpdateAndGet
 }
 
 int TableClient::DBJsonUpdateAndGetRPC(Inode& table, const Fid& tablet, UpdateAndGetRequest* req,
-                                       UpdateAndGetResponse* resp, std::span<const iovec> rows) {
-  return UpdateAndGet(kJsonUpdateAndGet, table, tablet, req, resp, rows);
+                                       UpdateAndGetResponse* resp, std::span<const iovec> rows,
+                                       bool* wasOpen) {
+  return UpdateAndGet(kJsonUpdateAndGet, table, tablet, req, resp, rows, wasOpen);
 }
 
 }  // namespace kivo::fs

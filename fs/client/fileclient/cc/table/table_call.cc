@@ -90,7 +90,6 @@ Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, RowDa
     if (reply.err != 0) {
       exchange.response->Clear();
       reply.isTooBig = reply.err == E2BIG && IsTooBig(*exchange.request);
-      reply.last = proc.onlyOnce && MayHaveBeenCarriedOut(reply.err);
       co_return reply;
     }
     reply.status = PositiveCode(exchange.getStatus(exchange.response));
@@ -103,6 +102,8 @@ Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, RowDa
                     .name = proc.name,
                     .fid = fid,
                     .isUpdate = proc.where != TableProc::kAnyCopy,
+                    .isOurs = proc.isOurs,
+                    .wasOpen = proc.wasOpen,
                     .program = proc.program,
                     .anyCopyIfReadOnly = proc.where == TableProc::kMasterOrAnyCopy,
                     .foundNoServer = &noServer};

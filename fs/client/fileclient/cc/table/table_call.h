@@ -29,13 +29,16 @@ struct TableProc {
   const char* name;  // for log lines
   Where where = kMasterOrAnyCopy;
   bool movedIsFinal = false;  // ESTALE goes straight to the caller, without a look at the container
-  bool onlyOnce = false;      // not sent again after a try that may have been carried out
 
   // Of requests with rows: what the log calls one that finds no server, and a slow one.
   const char* failedAs = nullptr;
   const char* slowAs = nullptr;
 
   uint32_t timeoutSeconds = 0;  // of one try; 0: that of the process
+
+  // Those of FsCall.
+  const IsOurs* isOurs = nullptr;
+  bool* wasOpen = nullptr;
 };
 
 Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, RowData* data);

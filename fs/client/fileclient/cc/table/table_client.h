@@ -156,8 +156,11 @@ class TableClient : public Capability<TableClient> {
   // EINVAL for a request without rows.
   [[nodiscard]] int DBUpdateAndGetRPC(Inode& table, const Fid& tablet, UpdateAndGetRequest* req,
                                       UpdateAndGetResponse* resp, std::span<const iovec> rows);
+  // With `wasOpen` it may happen twice. That is set when the row may have been changed by a try
+  // that has no answer.
   [[nodiscard]] int DBJsonUpdateAndGetRPC(Inode& table, const Fid& tablet, UpdateAndGetRequest* req,
-                                          UpdateAndGetResponse* resp, std::span<const iovec> rows);
+                                          UpdateAndGetResponse* resp, std::span<const iovec> rows,
+                                          bool* wasOpen = nullptr);
 
   // ==== Streams (stream_requests.cc). All but the first fill in the credentials.
 

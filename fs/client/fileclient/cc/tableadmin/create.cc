@@ -129,11 +129,13 @@ int TableAdmin::DirConnectTable(const Fid& pfid, StringRef tableName, const Fid&
   request.set_name(std::string(tableName));
   if (creds) *request.mutable_creds() = *creds;
   DirConnectResponse response;
-  int err = CallTableServer(client(), kConnect, pfid, &request, &response);
-  if (err == EEXIST) {
-    Op op(client(), creds);
-    err = op.Wait(UnlessNamed(op, err, tableFid, pfid, tableName));
-  }
+  Op op(client(), creds);
+  const IsOurs isOurs = [&](Op&, int refusal) {
+    return UnlessNamed(op, refusal, tableFid, pfid, tableName);
+  };
+  TableProc connect = kConnect;
+  connect.isOurs = &isOurs;
+  const int err = op.Wait(CallTableServer(op, connect, pfid, &request, &response));
   if (err != 0) {
     KTRACE(Client, Err, "DirConnect failed for table %s, pfid %s, error = %d",
            request.name().c_str(), pfid.Text().c_str(), err);

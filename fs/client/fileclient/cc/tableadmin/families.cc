@@ -1,4 +1,5 @@
 // Changing a table's column families and attributes.
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/fileclient/cc/tableadmin/admin_call.h"
 
 namespace kivo::fs {
@@ -10,9 +11,21 @@ constexpr TableProc kDeleteFamily = AdminProc(ColumnFamilyDeleteProc, "DeleteCol
 constexpr TableProc kModifyAttr = AdminProc(AttrModifyProc, "ModifyTableAttr");
 
 template <class Request, class Response>
-int ChangeFamily(KivClient& client, const TableProc& proc, const Fid& table, Request* request,
+int ChangeFamily(KivClient& client, TableProc proc, const Fid& table, Request* request,
                  Response* response) {
   table.Put(request->mutable_table());
+  const IsOurs isOurs = [&](Op& op, int refusal) -> Task<int> {
+    if constexpr (requires { request->cfattr(); }) {
+      const ColumnFamilyAttr& sent = request->cfattr();
+      ColumnFamilyScanResponse told;
+      if (!sent.schfamily().has_name()) co_return refusal;
+      const int err = co_await ops::ListColumnFamily(op, table, !sent.aces().empty(), false, &told);
+      const auto isSame = [&](const ColumnFamilyAttr& family) { return HasAllOf(family, sent); };
+      if (err == 0 && std::ranges::any_of(told.cfattrlist(), isSame)) co_return 0;
+    }
+    co_return refusal;
+  };
+  proc.isOurs = &isOurs;
   if (int err = CallTableServer(client, proc, table, request, response)) return err;
   // The change stands whatever becomes of this: the next reply about rows tells of an old schema.
   (void)client.itab_->CreateOrUpdate(table)->UpdateSchema();

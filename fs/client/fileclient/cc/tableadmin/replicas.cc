@@ -6,6 +6,7 @@
 namespace kivo::fs {
 namespace {
 
+constexpr TableProc kSchema = AdminProc(GetTableSchemaProc, "GetTableAttr");
 constexpr TableProc kAdd = AdminProc(TableReplicaAddProc, "AddTableReplica");
 constexpr TableProc kAddWithCopy = AdminProc(TableReplicaAddWithCopyProc, "AddTableReplica");
 constexpr TableProc kEdit = AdminProc(TableReplicaEditProc, "EditTableReplica");
@@ -22,10 +23,42 @@ int Ask(KivClient& client, const TableProc& proc, const Fid& table, Request* req
   return CallTableServer(client, proc, table, request, response);
 }
 
+const auto& ListOf(const GetTableSchemaResponse& schema, const TableReplicaDesc&) {
+  return schema.replicas();
+}
+const auto& ListOf(const GetTableSchemaResponse& schema, const TableUpstreamDesc&) {
+  return schema.upstreams();
+}
+
+// For a request that puts `entry` into one of the two lists. The schema also tells its version.
+template <class Desc, class Response>
+IsOurs IfListed(const Fid& table, const Desc& entry, Response* response) {
+  return [=](Op& op, int refusal) -> Task<int> {
+    GetTableSchemaRequest request;
+    GetTableSchemaResponse schema;
+    table.Put(request.mutable_table());
+    request.set_wantreplicas(true);
+    request.set_wantupstreams(true);
+    const int err = co_await CallTableServer(op, kSchema, table, &request, &schema);
+    const auto isSame = [&](const Desc& listed) { return HasAllOf(listed, entry); };
+    if (err != 0 || std::ranges::none_of(ListOf(schema, entry), isSame)) co_return refusal;
+    response->set_schemavn(schema.version());
+    co_return 0;
+  };
+}
+
+// What stays as it is sent.
+TableReplicaDesc Lasting(TableReplicaDesc desc) {
+  desc.clear_rstate();
+  desc.clear_srctablefid();
+  return desc;
+}
+
 // The cached indexes go also after a failure: only the reply may have been lost.
 template <class Request, class Response>
-int ChangeReplicas(KivClient& client, const TableProc& proc, const Fid& table, Request* request,
-                   Response* response) {
+int ChangeReplicas(KivClient& client, TableProc proc, const Fid& table, Request* request,
+                   Response* response, const IsOurs& isOurs = {}) {
+  if (isOurs) proc.isOurs = &isOurs;
   const int err = Ask(client, proc, table, request, response);
   client.itab_->CreateOrUpdate(table)->ClearCachedIndexInfo();
   return err;
@@ -97,7 +130,8 @@ int TableAdmin::AddTableReplica(const Fid& table, const TableReplicaDesc& desc,
   }
   TableReplicaAddResponse response;
   const TableProc& proc = desc.rstate() == REPLICA_STATE_REPLICATING ? kAdd : kAddWithCopy;
-  const int err = ChangeReplicas(client(), proc, table, &request, &response);
+  const int err = ChangeReplicas(client(), proc, table, &request, &response,
+                                 IfListed(table, Lasting(desc), &response));
   if (saysDc) *saysDc = response.has_dcinfo();
   if (dcinfo) *dcinfo = response.has_dcinfo() ? response.dcinfo() : DC_NOT_SUPPORTED;
   if (cloginfo) *cloginfo = response.has_cloginfo() ? response.cloginfo() : CLOG_NOT_SUPPORTED;
@@ -117,7 +151,12 @@ int TableAdmin::EditTableReplica(const Fid& table, StringRef cname, StringRef rp
   request.set_allowallcfs(allowAllCfs);
   *request.mutable_replica() = desc;
   TableReplicaEditResponse response;
-  const int err = ChangeReplicas(client(), kEdit, table, &request, &response);
+  TableReplicaDesc edited = Lasting(desc);
+  if (!desc.has_clustername()) edited.set_clustername(request.replicaclustername());
+  if (!desc.has_tablepath()) edited.set_tablepath(request.replicatablepath());
+  if (topicname && !desc.has_topicname()) edited.set_topicname(request.replicatopicname());
+  const int err = ChangeReplicas(client(), kEdit, table, &request, &response,
+                                 IfListed(table, edited, &response));
   if (err == 0 && retVN) *retVN = response.schemavn();
   return Logged(kEdit.name, err);
 }
@@ -200,7 +239,10 @@ int TableAdmin::AddTableUpstream(const Fid& table, const TableUpstreamDesc& desc
   TableUpstreamAddRequest request;
   *request.mutable_desc() = desc;
   TableUpstreamAddResponse response;
-  if (int err = Ask(client(), kAddUpstream, table, &request, &response)) {
+  const IsOurs isOurs = IfListed(table, desc, &response);
+  TableProc proc = kAddUpstream;
+  proc.isOurs = &isOurs;
+  if (int err = Ask(client(), proc, table, &request, &response)) {
     return err == E2BIG ? TooMany(kAddUpstream.name, "upstreams") : Logged(kAddUpstream.name, err);
   }
   if (retVN) *retVN = response.schemavn();

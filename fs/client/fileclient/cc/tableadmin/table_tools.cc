@@ -31,7 +31,8 @@ int SetLogCompaction(Inode& stream, CompactionConfig config) {
   replica.set_throttle(true);
   const TableReplAutoSetupInfo setup;
   uint64_t vn = 0;
-  return client.AddTableReplica(stream.primaryFid_, replica, &setup, &vn);
+  const int err = client.AddTableReplica(stream.primaryFid_, replica, &setup, &vn);
+  return err == EEXIST ? 0 : err;  // a stream has one at most
 }
 
 // Whether the cached map could answer. Callers have another way when it cannot.

@@ -206,7 +206,8 @@ int UpdateDocument(ApiCommonUpdateAndGet* outcome, Inode& table, bool shouldFlus
   };
   const auto send = [&](const Fid& tablet, uint64_t schemaVn) {
     request.set_schemaversion(schemaVn);
-    int err = table.client().DBJsonUpdateAndGetRPC(table, tablet, &request, &reply, data.sendIov());
+    int err = table.client().DBJsonUpdateAndGetRPC(table, tablet, &request, &reply, data.sendIov(),
+                                                   update.wasOpen);
     const int told = outcome->processResponse(&reply, err);
     if (err == 0) err = told;
     return RowTry{err, reply.schemaversionold(),

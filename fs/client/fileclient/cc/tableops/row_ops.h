@@ -1,6 +1,6 @@
 // Changes of one row that depend on what it holds. They pass through no buffer, wait for their
 // server and follow its tablet, in the calling thread's name. One whose answer was lost fails and
-// is never repeated: it has been carried out once or not at all.
+// is never repeated, unless it says that it may be: it has been carried out once or not at all.
 //
 // With `shouldFlush` this client's buffered puts of the row are stored first. The requests stay
 // the caller's.
@@ -60,6 +60,9 @@ struct DocumentUpdate {
   bool isDelete = false;
   bool isMutationRecord = false;  // the records are merged into the stored ones
   bool isChangelog = false;
+  // If there is one, the change may be repeated. Set when a try has no answer: then the condition
+  // may not hold any more because that has changed the row.
+  bool* wasOpen = nullptr;
 };
 
 // 0 whether or not the condition held. EINVAL with neither records nor a condition.

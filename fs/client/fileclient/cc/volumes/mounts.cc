@@ -19,7 +19,15 @@ int Volumes::MountVolume(const Fid& parentFid, const std::string& dirEntryName,
   if (int err = ActFor(op, {.username = username})) return err;
   if (int err = op.AddCredentials(request.mutable_creds(), request.mutable_sattr())) return err;
 
-  const FsCall call{VolMountProc, "VolMountProc", parentFid, true};
+  const IsOurs isOurs = [&](Op&, int refusal) -> Task<int> {
+    Fid entry;
+    KivClntFileAttr attr;
+    const LookupOptions itself{.start = &parentFid, .resolveLast = false, .skipCache = true};
+    const int err = co_await ops::LookupFid(op, dirEntryName, &entry, &attr, nullptr, itself);
+    co_return err == 0 && attr.volAttr&& attr.volAttr->volName == volName ? 0 : refusal;
+  };
+  FsCall call{VolMountProc, "VolMountProc", parentFid, true};
+  call.isOurs = &isOurs;
   const auto describe = [&] { return "VolMountProc volume " + volName + " Path " + mountPath; };
   const int err = op.Wait(MakeEntry(op, call, dirEntryName, &request, &response, describe));
   client().volumeCache_->DeleteVolCacheEntry(volName);
@@ -63,7 +71,14 @@ int Volumes::createVolLink(const std::string& vName, const Fid& parentFid, const
   Op op(client());
   if (int err = op.AddCredentials(request.mutable_creds(), sattr)) return err;
 
-  const FsCall call{VolLinkAddProc, "VolLinkAddProc", parentFid, true};
+  const IsOurs isOurs = [&](Op&, int refusal) {
+    const AttrMsg& there = response.postchildattr();
+    const bool isSame =
+        there.volname() == vName && HasAllOf(there.vollinkattr(), sattr->vollinkattr());
+    return Task<int>::Ready(isSame ? 0 : refusal);
+  };
+  FsCall call{VolLinkAddProc, "VolLinkAddProc", parentFid, true};
+  call.isOurs = &isOurs;
   const auto describe = [&] { return "VolLinkAddProc vlink " + vLink + " vname " + vName; };
   const int err = op.Wait(MakeEntry(op, call, vLink, &request, &response, describe));
   if (err != 0) {

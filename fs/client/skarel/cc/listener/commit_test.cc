@@ -109,6 +109,7 @@ TEST_F(Commit, TheFinalOneIsStoredAndToldBeforeACloseWithoutTime) {
   const Consumer consumer = Open(outcome);
   ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
   Read(*consumer, 3);
+  cluster.Inject(kTableServers, JsonUpdateAndGetProc, Fault::Drop());
   cluster.Inject(kTableServers, JsonUpdateAndGetProc, Fault::Delay(std::chrono::milliseconds(50)));
   consumer->Close(0);
   EXPECT_EQ(outcome->err, 0);

@@ -91,7 +91,9 @@ int StoreCursor(Inode& stream, const CursorRow& row) {
   JsonRecord* const records[] = {&record};
   int* errors = nullptr;
   bool* executed = nullptr;
-  if ((err = jsonCheckAndPut(&arena, stream, filters, records, &errors, &executed)) != 0) {
+  bool wasOpen = false;  // the fence lets the same cursor pass again
+  if ((err = jsonCheckAndPut(&arena, stream, filters, records, &errors, &executed,
+                             /*isChangelog=*/false, &wasOpen)) != 0) {
     return PositiveCode(err);
   }
   return executed[0] ? 0 : ECANCELED;
