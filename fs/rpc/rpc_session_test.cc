@@ -303,9 +303,13 @@ TEST_F(RpcSession, OnlyTheClientsOwnConnectionsShareItsCalls) {
         const auto sender = Connect(user, ++connId, place);
         if (names == kClientsKey) sender->Join(client->key());
         const bool knowsKey = names == kClientsKey && shown == kKey;
-        if (!knowsKey) EXPECT_EQ(sender->Authenticate(shown != kTicket), shown == kTicket ? -3 : 0);
+        if (!knowsKey) {
+          EXPECT_EQ(sender->Authenticate(shown != kTicket), shown == kTicket ? -3 : 0);
+        }
         const bool served = shown == kKey && (isClients || !knowsKey);
-        if (shown == kKey) EXPECT_EQ(Introduce(sender.get(), 1), served);
+        if (shown == kKey) {
+          EXPECT_EQ(Introduce(sender.get(), 1), served);
+        }
         if (served) sender->Serve();
         AnswerALostCall(*client, ++connId);
 
@@ -314,8 +318,12 @@ TEST_F(RpcSession, OnlyTheClientsOwnConnectionsShareItsCalls) {
         EXPECT_EQ(sender->served() > 0, shares);
         EXPECT_EQ(client->served() + sender->served(), 10);
         EXPECT_EQ(client->replies() + (shares ? sender->replies() : 0), 1);
-        if (!served) EXPECT_FALSE(HasSeenTheSecret(sender->socket().fd()));
-        if (served) EXPECT_EQ(CallBack(user.uid, 1), 0);  // each has the calls that are its own
+        if (!served) {
+          EXPECT_FALSE(HasSeenTheSecret(sender->socket().fd()));
+        }
+        if (served) {
+          EXPECT_EQ(CallBack(user.uid, 1), 0);  // each has the calls that are its own
+        }
       }
     }
   }

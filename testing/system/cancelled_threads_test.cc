@@ -45,7 +45,9 @@ TEST(CancelledThreads, DoNotEndTheirProcess) {
 
     Host reads{[](void** consumer) { (void)streams_consumer_create(nullptr, consumer); }, nullptr};
     RunAndCancel(&reads);
-    if (reads.handle) EXPECT_EQ(streams_consumer_destroy(reads.handle), 0);
+    if (reads.handle) {
+      EXPECT_EQ(streams_consumer_destroy(reads.handle), 0);
+    }
   }
 }
 

@@ -318,7 +318,9 @@ class Consumer : public Host {
     for (uint32_t count = 0; count == 0;) {
       streams_consumer_record_t* records;
       ASSERT_EQ(streams_consumer_poll(consumer_, 100, &records, &count), 0);
-      if (count > 0) EXPECT_EQ(streams_consumer_record_destroy(records[0]), 0);
+      if (count > 0) {
+        EXPECT_EQ(streams_consumer_record_destroy(records[0]), 0);
+      }
     }
   }
   void Close() override { EXPECT_EQ(streams_consumer_destroy(idle_), 0); }

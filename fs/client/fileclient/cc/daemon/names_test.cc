@@ -274,7 +274,9 @@ TEST_P(DaemonNames, OnlyAnOpenFileIsHidden) {
       EXPECT_EQ(Names(dir), left);
       EXPECT_EQ(OrErrno(getattrcache_ll(fs, &fid, &attr)), 1);  // nobody holds it
       ASSERT_EQ(other.Unlink(parent, "q"), 0);
-      if (isDirectory) ASSERT_EQ(other.Rmdir(parent, "r"), 0);
+      if (isDirectory) {
+        ASSERT_EQ(other.Rmdir(parent, "r"), 0);
+      }
     }
   }
 }

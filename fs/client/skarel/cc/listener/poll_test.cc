@@ -156,7 +156,9 @@ TEST_F(Poll, GivesAgainWhatWasTakenBack) {
     lost.Add(set);
     consumer->TakeBack(set);
     set.Clear();
-    if (lost.count == 5) ASSERT_EQ(consumer->CommitFeeds(first, Offsets{2}, {}, true), 0);
+    if (lost.count == 5) {
+      ASSERT_EQ(consumer->CommitFeeds(first, Offsets{2}, {}, true), 0);
+    }
   }
   const Polled polled = PollUntil(
       *consumer, [](Polled& so) { return so.messages[0].size() == 5 && !so.errors.empty(); });

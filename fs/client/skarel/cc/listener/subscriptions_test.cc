@@ -219,7 +219,9 @@ TEST_F(Subscribe, APauseOutlivesTheCallbackThatMadeItAndTheTopicsGrowth) {
   Append(1, 1);
   const Consumer consumer = Open();
   const auto callback = std::make_shared<OnRebalance>([&](bool isAssigned, FeedList feeds) {
-    if (isAssigned && feeds.size() == 2) EXPECT_EQ(consumer->Pause(first), 0);
+    if (isAssigned && feeds.size() == 2) {
+      EXPECT_EQ(consumer->Pause(first), 0);
+    }
   });
   ASSERT_EQ(consumer->SubscribeTopics(std::vector<StringRef>{"/s:t"}, callback), 0);
   EXPECT_EQ(Read(*consumer, 1).offsets(0), Offsets());
