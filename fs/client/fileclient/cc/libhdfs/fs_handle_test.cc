@@ -9,6 +9,8 @@
 
 namespace {
 
+using kivo::fs::AdvanceClock;
+using kivo::fs::Eventually;
 using kivo::fs::standin::KivoHome;
 using kivo::fs::standin::SideBySide;
 using kivo::fs::standin::StandInCluster;
@@ -30,12 +32,16 @@ TEST_F(FsHandle, ServesItsUserForLongerThanALeaveLasts) {
 }
 
 TEST_F(FsHandle, NobodyNeedsARightToActForHimself) {
+  const auto connects = [](uid_t uid) {
+    const hdfsFS fs = hdfsConnectAsUid("default", 0, uid);
+    return fs && hdfsDisconnect(fs) == 0;
+  };
   const hdfsFS before = hdfsConnectAsUid("default", 0, 1);
   EXPECT_TRUE(before);
   home.GiveTickets({.mayActForOthers = false});
   AdvanceClock(std::chrono::seconds(31));  // when the client looks at it
-  EXPECT_TRUE(Eventually([] { return !hdfsConnectAsUid("default", 0, 1); }));
-  EXPECT_TRUE(hdfsConnectAsUid("default", 0, getuid()));
+  EXPECT_TRUE(Eventually([&] { return !connects(1); }));
+  EXPECT_TRUE(connects(getuid()));
   hdfsDisconnect(before);
 }
 
