@@ -132,8 +132,8 @@ class AccessControl : public Capability<AccessControl> {
   const std::unique_ptr<PolicyIdToCompositeIdCache> policyIdToCompositeIdCache_;
 };
 
-// The statuses of the policy service's replies, for those who send with tries. ENOENT counts as 0:
-// it is final, and a sender would try again without end.
+// The statuses of the policy service's replies, for requests with several tries. ENOENT counts as
+// 0: it is final, and would be tried again without end.
 int getLookupSecurityPolicyStatus(google::protobuf::MessageLite* reply);
 int getCompositePolicyIdStatus(google::protobuf::MessageLite* reply);
 int getCompositePolicyIdListStatus(google::protobuf::MessageLite* reply);

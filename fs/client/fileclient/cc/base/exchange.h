@@ -29,8 +29,8 @@ struct Exchange {
   const google::protobuf::MessageLite* request = nullptr;  // null: the bytes below count
   google::protobuf::MessageLite* response = nullptr;
   GetStatusFn getStatus = nullptr;  // null: as the procedure has it
-  CredentialsMsg* creds =
-      nullptr;             // of the request, made anew for each try; null: it stays as it is
+  // Of the request, made anew for each try. Null: it stays as it is.
+  CredentialsMsg* creds = nullptr;
   bool isTiering = false;  // in its place: the table of ReplyReader::kTiering, or else 0
 
   iovec requestBytes = {};

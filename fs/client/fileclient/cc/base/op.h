@@ -175,8 +175,8 @@ class Op : public Driver {
   bool actsForThread_ = true;  // for the running thread's user; else for:
   Asker asker_;
   bool hasAsked_ = false;  // about the user, who is not asked about again
-  const CredentialsMsg* filled_ =
-      nullptr;  // the last credentials that it filled in, and after what
+  // The last credentials that it filled in, and after what.
+  const CredentialsMsg* filled_ = nullptr;
   const void* filledFrom_ = nullptr;
 
   AsyncTask callback_;

@@ -111,7 +111,7 @@ class BulkLoader {
   std::vector<std::thread> workers_;
 
   std::atomic<int> svderr_ = 0;       // set under the lock
-  std::atomic<bool> failed_ = false;  // the same, for those who sleep
+  std::atomic<bool> failed_ = false;  // the same, for threads that sleep
 
   std::mutex lock_;                                  // a leaf; guards what follows
   std::condition_variable flushPendingListEmptyCV_;  // workers wait for work

@@ -66,7 +66,7 @@ class JsonPutCall {
     put.call->Done(put.putIndex, status);
   }
 
-  // Whoever is telling the caller also tells what ends meanwhile.
+  // The thread that is telling the caller also tells what ends meanwhile.
   void Done(int index, int err) {
     std::unique_lock lock(listLock_);
     doneIndexList_.push_back(index);

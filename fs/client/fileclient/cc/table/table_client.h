@@ -78,7 +78,8 @@ using ClientScanRpcWA = Op;
 class TableClient : public Capability<TableClient> {
  public:
   // ==== Opening (open.cc). The table comes with a schema that is fresh enough. Close flushes its
-  // puts and reports those that were lost; who has put none just drops his reference.
+  // puts and reports those that were lost; without puts of its own a caller just drops the
+  // reference.
 
   // EINVAL for what is no table. `trailpath` as for LookupFid.
   [[nodiscard]] int OpenTable(std::string_view path, InodeRef* table,

@@ -98,7 +98,7 @@ int Committer::Run(Lock& lock, const CommitRef& commit, bool sync, Callback call
   commit->isAsync = isAsync && commit->callback;
   callbacksDue_ += commit->isAsync;
   const std::vector<Queue*> queues = Accept(commit);
-  // Who waits stores for one stream himself.
+  // A thread that waits stores for one stream itself.
   for (size_t i = isAsync ? 0 : 1; i < queues.size(); ++i) ScheduleStoring(*queues[i]);
   if (isAsync) {
     if (commit->isAsync && queues.empty()) CallBackLater(commit);
