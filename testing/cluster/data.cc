@@ -270,7 +270,7 @@ int Write(StandInCluster& c, const WriteFileRequest& request, WriteFileResponse&
     if (const int err = PullByRdma(c, request, call)) return err;
   }
   std::shared_ptr<const char> bytes;
-  uint64_t stored;
+  uint64_t stored = 0;
   if (const int err = Gather(request, call.request.data, &bytes, &stored)) return err;
 
   struct Block {
