@@ -292,10 +292,11 @@ class Faithful : public Model, public testing::WithParamInterface<bool> {
         if (!entry->GetMsgValue(i).starts_with(life)) continue;  // of one that is gone
         Feed& feed = topic.feeds[entry->topicFeed()->topicFeedID()];
         ASSERT_EQ(entry->GetMsgValue(i), life + std::to_string(offset));
-        if (!feed.next)
-          ASSERT_LE(offset, feed.mustHave) << topic.name << entry->topicFeed()->topicFeedID();
-        if (feed.next)
+        if (feed.next) {
           ASSERT_EQ(offset, *feed.next) << topic.name << entry->topicFeed()->topicFeedID();
+        } else {
+          ASSERT_LE(offset, feed.mustHave) << topic.name << entry->topicFeed()->topicFeedID();
+        }
         feed.next = offset + 1;
       }
     }
