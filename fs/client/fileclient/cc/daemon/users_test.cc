@@ -100,6 +100,8 @@ TEST(DaemonUsers, AreServedInTheirNamesThroughBadDays) {
     }
   }
   people.LiveOn();
+  for (const Room& room : rooms) EXPECT_EQ(closefile_ll(fs, room.log, true), 0);
+  EXPECT_EQ(hdfsDisconnect(fs), 0);
 }
 
 }  // namespace

@@ -107,6 +107,8 @@ TEST(FsHandles, ServeAllUsersThroughBadDays) {
   for (Desk& desk : desks) {
     EXPECT_EQ(hdfsCloseFile(desk.fs, desk.log), 0);
     EXPECT_EQ(people.cluster.Contents(desk.home + "/log")->size(), desk.taken);
+    EXPECT_EQ(hdfsCloseFile(desk.fs, desk.book), 0);
+    EXPECT_EQ(hdfsDisconnect(desk.fs), 0);
   }
 }
 
