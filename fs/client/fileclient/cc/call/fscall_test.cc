@@ -87,8 +87,10 @@ TEST_F(CallFileServerTest, AnOutageIsTwoLinesInTheLogOfEachServer) {
   testing::internal::CaptureStderr();
   Fail(GetattrProc, Fault::Drop(), 3);
   EXPECT_NE(Getattr(*client, /*forceSoftMount=*/true), 0);  // has no line, and takes nobody's
+  Fail(GetattrProc, Fault::Drop(), 3);
+  EXPECT_EQ(Getattr(*client), 0);
   Fail(GetattrProc, Fault::Drop(), 24);
-  std::vector<std::future<int>> callers(12);
+  std::vector<std::future<int>> callers(12);  // in which an outage can end and begin anew
   for (auto& caller : callers) {
     caller = std::async(std::launch::async, [&] { return Getattr(*client); });
   }
@@ -100,8 +102,8 @@ TEST_F(CallFileServerTest, AnOutageIsTwoLinesInTheLogOfEachServer) {
     for (size_t at = log.find(text); at != log.npos; at = log.find(text, at + 1)) ++found;
     return found;
   };
-  EXPECT_TRUE(count("failed with err") >= 1 && count("failed with err") <= 2) << log;
-  EXPECT_TRUE(count("answers again") >= 1 && count("answers again") <= 2) << log;
+  EXPECT_TRUE(count("failed with err") >= 1 && count("failed with err") <= 3) << log;
+  EXPECT_TRUE(count("answers again") >= 1 && count("answers again") <= 3) << log;
 }
 
 TEST_F(CallFileServerTest, OldServersGetOldProcedures) {
