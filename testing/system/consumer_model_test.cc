@@ -289,8 +289,10 @@ class Faithful : public Model, public testing::WithParamInterface<bool> {
       for (uint32_t i = 0; i < entry->getMessageCount(); ++i) {
         const int64_t offset = entry->GetMsgOffset(i);
         const std::string life = std::to_string(topic.life) + ' ';
-        if (!entry->GetMsgValue(i).starts_with(life)) continue;  // of one that is gone
-        Feed& feed = topic.feeds[entry->topicFeed()->topicFeedID()];
+        const size_t id = entry->topicFeed()->topicFeedID();
+        const bool isGone = id >= topic.feeds.size() || !entry->GetMsgValue(i).starts_with(life);
+        if (isGone) continue;  // with its topic
+        Feed& feed = topic.feeds[id];
         ASSERT_EQ(entry->GetMsgValue(i), life + std::to_string(offset));
         if (feed.next) {
           ASSERT_EQ(offset, *feed.next) << topic.name << entry->topicFeed()->topicFeedID();

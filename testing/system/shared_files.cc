@@ -174,6 +174,10 @@ class User final : public Client {
         number == 0 ? hdfsConnect("default", 0) : hdfsConnectAsUid("default", 0, 100'000 + number);
     Check(fs_, "default", "connect");
   }
+  ~User() {
+    if (kept_) hdfsCloseFile(fs_, kept_);
+    Check(hdfsDisconnect(fs_) == 0, "default", "disconnect");
+  }
 
   void Read() {
     const int number = Below(kFiles);

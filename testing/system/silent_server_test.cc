@@ -168,8 +168,9 @@ class Daemon : public Host {
   }
   int Ask() override {
     for (int i = 0; i < kCalls; ++i) {
-      lookup_async_ll(fs_, &far_, std::to_string(i).c_str(), &fids_[i], &attrs_[i], creds_, &Ended,
-                      nullptr, nullptr);
+      names_[i] = std::to_string(i);
+      lookup_async_ll(fs_, &far_, names_[i].c_str(), &fids_[i], &attrs_[i], creds_, &Ended, nullptr,
+                      nullptr);
     }
     return kCalls;
   }
@@ -180,13 +181,17 @@ class Daemon : public Host {
     EXPECT_EQ(fuseCloseFile(fs_, file), 0);
   }
   void Close() override { EXPECT_EQ(fuseCloseFile(fs_, read_), 0); }
-  void CloseRest() override { clear_client_creds(fs_, creds_); }
+  void CloseRest() override {
+    clear_client_creds(fs_, creds_);
+    EXPECT_EQ(hdfsDisconnect(fs_), 0);
+  }
 
  private:
   hdfsFS fs_ = nullptr;
   void* creds_ = nullptr;
   hdfsFile read_;
   FuseFid far_;
+  std::string names_[kCalls];
   FuseFid fids_[kCalls] = {};
   FuseFileAttr attrs_[kCalls] = {};
 };

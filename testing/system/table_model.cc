@@ -260,7 +260,8 @@ class User {
   }
   void Scan(const Selection& selection, int first, int count) {
     constexpr int kAskAgain[] = {20025, 20028};  // a callback gets these, and its scan is over
-    const std::string start = KeyOf(first), stop = KeyOf(first + count);
+    std::string start = KeyOf(first);  // a scanner borrows it until its first step has ended
+    const std::string stop = KeyOf(first + count);
     hb_scanner_t scanner = OpenScan(selection, start, stop);
     std::map<std::string, Cells> seen;
     for (bool more = true; more;) {
@@ -270,7 +271,8 @@ class User {
       if (std::ranges::count(kAskAgain, answer.Wait()) > 0) {
         ++numAsked;
         Expect(Await(hb_scanner_destroy, scanner) == 0, "a scanner's destroy fails");
-        scanner = OpenScan(selection, seen.empty() ? start : seen.rbegin()->first + '\0', stop);
+        if (!seen.empty()) start = seen.rbegin()->first + '\0';
+        scanner = OpenScan(selection, start, stop);
         continue;
       }
       Expect(answer.Wait() == 0, "a scan fails with", std::to_string(answer.Wait()));

@@ -269,7 +269,7 @@ int main(int argc, char** argv) {
   if (oneLostIn != 0) {
     const auto lose = [&](Fault fault, uint64_t salt) {
       cluster.InjectAtRandom(Procedures::kAny, Procedures::kAny, std::move(fault), 2 * oneLostIn,
-                             2 * seed + salt);
+                             2 * static_cast<uint64_t>(seed) + salt);
     };
     lose(Fault::Lose(), 0);
     lose(Fault::Drop(), 1);
