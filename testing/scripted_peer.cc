@@ -230,7 +230,7 @@ void ScriptedPeer::Freeze(std::optional<std::chrono::milliseconds> time) {
 
 void ScriptedPeer::Thaw() {
   std::lock_guard lock(frostMutex_);
-  frozenUntil_ = Clock::time_point::min();
+  frozenUntil_ = kThawed;
   thawed_.notify_all();
 }
 

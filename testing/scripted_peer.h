@@ -59,7 +59,10 @@ class ScriptedPeer : public Procedures {
  private:
   struct Connection;
 
-  bool frozen() const { return std::chrono::steady_clock::now() < frozenUntil_.load(); }
+  bool frozen() const {
+    const auto until = frozenUntil_.load();
+    return until != kThawed && std::chrono::steady_clock::now() < until;
+  }
   // Waits while the peer is frozen. False when it was stopped meanwhile.
   bool AwaitThaw(int life);
   void Accept(int listener);
@@ -77,7 +80,8 @@ class ScriptedPeer : public Procedures {
   std::atomic<std::chrono::steady_clock::time_point> restarted_{};
 
   std::mutex frostMutex_;  // for changes of the next
-  std::atomic<std::chrono::steady_clock::time_point> frozenUntil_{};
+  static constexpr auto kThawed = std::chrono::steady_clock::time_point::min();
+  std::atomic<std::chrono::steady_clock::time_point> frozenUntil_ = kThawed;
   std::condition_variable thawed_;
 
   std::mutex connectionsMutex_;  // guards what follows

@@ -26,6 +26,7 @@ void Callers::EndLeaves() {
 }
 
 std::map<Caller, uint64_t> Callers::Take() {
+  isAsked_ = true;
   std::lock_guard lock(mutex_);
   return std::exchange(callers_, {});
 }
@@ -51,6 +52,7 @@ Leave Callers::Worth(const CredentialsMsg& creds) const {
 }
 
 int Callers::Judge(const Call& call, const CredentialsMsg* creds) {
+  if (serverKey_.empty() && !isAsked_) return 0;
   Caller caller{call.request.header.program, call.request.header.procedure};
   if (creds) {
     caller.uid = creds->uid();

@@ -52,7 +52,8 @@ class Callers {
   void EndLeaves();
 
   // Who has called since this was last asked, and how often. Requests that have no place for
-  // credentials are left out.
+  // credentials are left out. Without a key the record begins when first asked for, so that
+  // benchmarks don't pay for it.
   std::map<Caller, uint64_t> Take();
 
   // For the services: puts a leave to act for the user into these credentials, and takes note of a
@@ -70,6 +71,7 @@ class Callers {
   Leave Worth(const CredentialsMsg& creds) const;
 
   const std::string serverKey_;
+  std::atomic<bool> isAsked_ = false;
   std::mutex mutex_;  // guards what follows
   std::map<std::string, Given, std::less<>> leaves_;
   std::map<Caller, uint64_t> callers_;

@@ -78,13 +78,6 @@ void Crew::Add(std::unique_lock<std::mutex> lock, const AsyncTask& job, bool isO
   isOneOfMany ? idle_.WakeOneUnlessComing(std::move(lock)) : idle_.WakeOne(std::move(lock));
 }
 
-bool Crew::HandOver(const AsyncTask& job) {
-  std::unique_lock lock(mutex_);
-  if (idle_.empty()) return false;
-  Add(std::move(lock), job);
-  return true;
-}
-
 void Crew::AddFromJob(const AsyncTask& job) {
   std::unique_lock lock(mutex_);
   if (!IsMine() || current_->next < current_->batch.size()) {

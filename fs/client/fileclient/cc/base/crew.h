@@ -38,8 +38,6 @@ class Crew {
   // short jobs no thread is woken while another is on its way: that one wakes the next.
   void Add(std::unique_lock<std::mutex> lock, const AsyncTask& job, bool isOneOfMany = false);
   void Add(const AsyncTask& job) { Add(std::unique_lock(mutex_), job); }
-  // Only if a thread is idle.
-  bool HandOver(const AsyncTask& job);
   // For the last thing that a job of this crew does. Wakes nobody if its thread is free then.
   void AddFromJob(const AsyncTask& job);
 

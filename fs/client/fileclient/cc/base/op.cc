@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
-#include "fs/client/fileclient/cc/base/read_ahead.h"
 #include "fs/client/fileclient/cc/base/step_threads.h"
 #include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
@@ -79,7 +78,7 @@ void Op::Start(uint32_t home, Task<int> task, CallbackFunc cb, void* arg, StartO
   callback_ = {cb, arg};
   endsOnExecutor_ = options.endOnExecutor;
   asIfWaiting_ = options.asIfWaiting;
-  readsAhead_ = options.readsAhead && HasReadAheadThreads();
+  readsAhead_ = options.readsAhead;
   stop_ = options.stop;
   if (client_) {
     client_->startedOps_.fetch_add(1, std::memory_order_relaxed);
@@ -130,9 +129,8 @@ Task<int> GoHome(Op& op) {
 
 Task<int> GoAside(Op& op) {
   if (!op.readsAhead()) co_return 0;
-  // It does not queue behind other work, which may be waiting for it.
   co_return co_await op.Park([&op] {
-    if (!ReadAheadAtOnce({&Driver::Resume, static_cast<Driver*>(&op)})) Driver::Wake(&op, 0);
+    if (!RunCalculation({&Driver::Resume, static_cast<Driver*>(&op)})) Driver::Wake(&op, 0);
   });
 }
 

@@ -209,8 +209,8 @@ using Here = std::source_location;
 // Goes on on the home queue. Nothing for a thread that waits.
 Task<int> GoHome(Op& op);
 
-// For one that reads ahead: goes on on a read-ahead thread, so that many decrypt side by side, or
-// on the home queue if none is idle.
+// For one that reads ahead: goes on on a thread for calculations, so that several decrypt side by
+// side.
 Task<int> GoAside(Op& op);
 
 // Waits, but not on once `stop` is set, by default once the client closes; nor once the operation's

@@ -25,7 +25,7 @@ ReadAheadThreads& Threads() {
 }  // namespace
 
 bool ReadAhead(std::function<void()> work) {
-  if (!HasReadAheadThreads()) return false;
+  if (Threads().size() == 0) return false;
   const auto run = [](void* arg, int) {
     const std::unique_ptr<std::function<void()>> work(static_cast<std::function<void()>*>(arg));
     (*work)();
@@ -33,8 +33,5 @@ bool ReadAhead(std::function<void()> work) {
   Threads().Add({run, new std::function(std::move(work))});
   return true;
 }
-
-bool ReadAheadAtOnce(const AsyncTask& task) { return Threads().HandOver(task); }
-bool HasReadAheadThreads() { return Threads().size() > 0; }
 
 }  // namespace kivo::fs

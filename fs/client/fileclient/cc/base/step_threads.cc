@@ -1,6 +1,8 @@
 #include "fs/client/fileclient/cc/base/step_threads.h"
 
+#include <algorithm>
 #include <mutex>
+#include <thread>
 
 #include "fs/client/fileclient/cc/base/crew.h"
 
@@ -10,25 +12,39 @@ namespace {
 struct Steps final : Crew {
   using Crew::Crew;
 
-  // Starts the threads with the first task.
+  // Starts the threads with the first task. Where none can start, which the log tells, the task
+  // waits for the next one, which tries again.
   void Run(const AsyncTask& task, int threads) {
+    (void)HasThreads(threads);
     Add(task);
-    if (size() != 0) return;
+  }
+  bool HasThreads(int threads) {
+    if (size() != 0) return true;
     static std::mutex starting;
     std::lock_guard lock(starting);
-    if (size() == 0) (void)Start(threads);  // which logs a failure; the next task tries again
+    return size() != 0 || Start(threads) == 0;
   }
 };
 
 // Never destroyed: their threads end with the process.
 Steps& g_lookUps = *new Steps("LookUp");
 Steps& g_others = *new Steps("BlockingStep");
+Steps& g_calculations = *new Steps("Calculation");
 
 }  // namespace
 
 void RunStep(const AsyncTask& task, bool othersWait) {
   othersWait ? g_lookUps.Run(task, 4) : g_others.Run(task, kStepThreads);
 }
+
+// Few threads that are always busy are quicker than many that have to be woken.
+bool RunCalculation(const AsyncTask& task) {
+  static const int threads = std::clamp(std::thread::hardware_concurrency() / 2, 1u, 8u);
+  if (!g_calculations.HasThreads(threads)) return false;
+  g_calculations.Add(task);
+  return true;
+}
+
 bool IsOnLookUpThread() { return g_lookUps.IsMine(); }
 
 }  // namespace kivo::fs

@@ -7,7 +7,7 @@
 #include <span>
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
-#include "fs/client/fileclient/cc/base/read_ahead.h"
+#include "fs/client/fileclient/cc/base/step_threads.h"
 #include "fs/client/fileclient/cc/base/work_areas.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
@@ -267,13 +267,12 @@ void KivClntWriteBuffer::FlushWriteAsync(CallbackFunc cb, void* cbarg) {
 }
 
 void KivClntWriteBuffer::BeginFlush(bool postFirst) {
-  // Encryption takes longer than all the rest, so several threads do it side by side. Where none is
-  // idle the file's queue does it: others may be waiting for this very buffer.
+  // Encryption takes longer than all the rest, so several threads do it side by side.
   const auto start = [](void* buffer, int) {
     static_cast<KivClntWriteBuffer*>(buffer)->StartFlush(/*postFirst=*/false);
   };
   const bool encrypts = inode_->client().securityEnabled_ && inode_->IsWireSecurityEnabled();
-  if (encrypts && ReadAheadAtOnce({start, this})) return;
+  if (encrypts && RunCalculation({start, this})) return;
   StartFlush(postFirst || encrypts);
 }
 

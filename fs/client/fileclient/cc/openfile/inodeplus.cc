@@ -15,10 +15,6 @@ namespace kivo::fs {
 namespace {
 
 constexpr uint64_t kReadAheadFrom = 8 << 20;  // size of a file
-constexpr size_t kReadAheadUnit = 256 << 10;
-// Behind the one that is being read. What comes encrypted takes longer.
-constexpr int kReadAheadUnits = 4;
-constexpr int kEncryptedReadAheadUnits = 8;
 constexpr size_t kFetch = 512 << 10;           // at once, of files that are not read ahead
 constexpr size_t kSequentialFrom = 512 << 10;  // bytes in a row, after which reading ahead begins
 constexpr size_t kMaxRead = 1 << 20;
@@ -44,14 +40,16 @@ void InodePlus::EndUse::operator()(InodePlus* file) const {
   if (file->rwInProgress_.fetch_sub(1) == (kExiting | 1)) Driver::Wake(file->closer_, 0);
 }
 
-static int UnitsAhead(const Inode& inode) {
-  return inode.client().securityEnabled_ && inode.IsWireSecurityEnabled() ? kEncryptedReadAheadUnits
-                                                                          : kReadAheadUnits;
+// What comes encrypted takes longer, so more of it is under way, in fewer pieces to be passed on.
+InodePlus::Ahead InodePlus::AheadOf(const Inode& inode) {
+  const bool encrypts = inode.client().securityEnabled_ && inode.IsWireSecurityEnabled();
+  return encrypts ? Ahead{.unit = 512 << 10, .units = 6} : Ahead{.unit = 256 << 10, .units = 4};
 }
 
 InodePlus::Options InodePlus::UsualOptions(const Inode& inode, hdfsStreamType type) {
   if (type == READ_WRITE_STREAM || (type == INPUT_STREAM && inode.fileSize() > kReadAheadFrom)) {
-    return {.readsAhead = true, .cacheBytes = (1 + UnitsAhead(inode)) * kReadAheadUnit};
+    const Ahead ahead = AheadOf(inode);
+    return {.readsAhead = true, .cacheBytes = (1 + ahead.units) * ahead.unit};
   }
   return {.readsAhead = false, .cacheBytes = kFetch + BlockSize};
 }
@@ -67,7 +65,7 @@ InodePlus::InodePlus(ClientLease client, InodeRef inode, hdfsStreamType type,
       type_(type),
       flushInline_(options.flushInline),
       raEnabled_(options.readsAhead),
-      unitsAhead_(UnitsAhead(*inode_)),
+      ahead_(AheadOf(*inode_)),
       pageCache_(type & INPUT_STREAM
                      ? std::make_unique<PageCache>(*client_, *inode_, options.cacheBytes,
                                                    SaveThreadLocalUserInfo())
@@ -94,7 +92,7 @@ int InodePlus::closeFile(bool flush) {
   return op.Wait(closeFile(op, flush));
 }
 
-size_t InodePlus::MaxFetch() const { return raEnabled_ ? kReadAheadUnit : kFetch; }
+size_t InodePlus::MaxFetch() const { return raEnabled_ ? ahead_.unit : kFetch; }
 
 tSize InodePlus::read(void* into, tSize length) {
   const Use use = BeginUse();
@@ -126,12 +124,12 @@ int InodePlus::ReadSequentially(uint64_t position, uint8_t* into, size_t length)
     const size_t fetch = std::max<uint64_t>(length, streak_);
     return pageCache_->Read(position, into, length, std::min(fetch, kFetch));
   }
-  const uint64_t unit = position / kReadAheadUnit * kReadAheadUnit;
-  for (int i = 1; i <= unitsAhead_; ++i) {
-    const uint64_t next = unit + i * kReadAheadUnit;
-    if (next < fileSize) pageCache_->ReadAhead(next, kReadAheadUnit);
+  const uint64_t end = (position / ahead_.unit + 1) * ahead_.unit;
+  for (uint64_t next = end; next < std::min(end + ahead_.units * ahead_.unit, fileSize);
+       next += ahead_.unit) {
+    pageCache_->ReadAhead(next, ahead_.unit);
   }
-  return pageCache_->Read(position, into, length, unit + kReadAheadUnit - position);
+  return pageCache_->Read(position, into, length, end - position);
 }
 
 Task<int> InodePlus::ReadAt(Op& op, uint64_t position, uint8_t* into, tSize length,
@@ -194,8 +192,8 @@ tSize InodePlus::readll(uint64_t position, void* into, tSize length) {
 void InodePlus::readAhead(uint64_t position, size_t length, const CredentialsMsg* creds) {
   const Use use = BeginUse();
   const Asker asker = creds ? Asker::Of(*creds) : Asker();
-  for (size_t done = 0; use && pageCache_ && done < length; done += kReadAheadUnit) {
-    pageCache_->ReadAhead(position + done, std::min(length - done, kReadAheadUnit),
+  for (size_t done = 0; use && pageCache_ && done < length; done += ahead_.unit) {
+    pageCache_->ReadAhead(position + done, std::min(length - done, ahead_.unit),
                           creds ? &asker : nullptr);
   }
 }

@@ -143,6 +143,12 @@ class InodePlus {
   Task<int> LendPage(Op& op, Use use, uint64_t position, size_t fetch, Page** page);
   Task<int> CheckOverlap(Op& op, Use use, uint64_t startPos, uint64_t endPos, uint64_t* version);
   size_t MaxFetch() const;
+  // What is fetched ahead, behind the unit that is being read.
+  struct Ahead {
+    size_t unit;
+    int units;
+  };
+  static Ahead AheadOf(const Inode& inode);
   static Options UsualOptions(const Inode& inode, hdfsStreamType type);
 
   const ClientLease client_;
@@ -157,7 +163,7 @@ class InodePlus {
 
   // How it reads: the next bytes are fetched ahead, or else only a lot at a time.
   const bool raEnabled_;
-  const int unitsAhead_;
+  const Ahead ahead_;
   std::unique_ptr<PageCache> pageCache_;
   uint64_t lastEnd_ = 0;  // where the last read at the file's position ended,
   uint64_t streak_ = 0;   // and how many bytes were read in a row up to there

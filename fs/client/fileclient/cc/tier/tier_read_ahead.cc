@@ -1,6 +1,6 @@
 // Fetches tokens ahead of a sequential reader, and has the servers get the data ready. No byte
 // comes to the client, and no failure to the reader.
-#include "fs/client/fileclient/cc/base/read_ahead.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/tier/ops.h"
@@ -78,7 +78,7 @@ Task<int> IssueTierReadAhead(Op& op, Inode& inode, TieredChunk chunk, uint32_t c
 }  // namespace
 
 void ops::TieredReadAhead(Op& op, Inode& inode, RAWork work) {
-  if (op.hasBlockingRules() && !HasReadAheadThreads()) return;  // the settings want none
+  if (op.hasBlockingRules() && ClientSettings().maxRAThreads < 0) return;
   CredentialsMsg creds;
   if (op.AddCredentials(&creds) != 0) return;  // the read fails by itself
   const std::shared_ptr<TierState> state = TierState::Of(inode);
