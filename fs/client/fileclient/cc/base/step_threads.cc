@@ -4,6 +4,7 @@
 #include <mutex>
 #include <thread>
 
+#include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/base/crew.h"
 
 namespace kivo::fs {
@@ -38,8 +39,13 @@ void RunStep(const AsyncTask& task, bool othersWait) {
 }
 
 // Few threads that are always busy are quicker than many that have to be woken.
+static int NumCalculationThreads() {
+  if (const int asked = ClientSettings().maxRAThreads; asked > 0) return std::min(asked, 64);
+  return std::clamp<int>(std::thread::hardware_concurrency() / 2, 2, 16);
+}
+
 bool RunCalculation(const AsyncTask& task) {
-  static const int threads = std::clamp(std::thread::hardware_concurrency() / 2, 1u, 8u);
+  static const int threads = NumCalculationThreads();
   if (!g_calculations.HasThreads(threads)) return false;
   g_calculations.Add(task);
   return true;

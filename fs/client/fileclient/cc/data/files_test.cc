@@ -418,6 +418,19 @@ TEST_F(SecureFilesTest, DataIsSealedOnTheWireWhereAFileWantsIt) {
   EXPECT_TRUE(Read(*file, 0, bytes.size()) == bytes);
 }
 
+TEST_F(SecureFilesTest, ManyPiecesAreDecryptedSideBySide) {
+  configuredLocalIO = false;
+  const std::string bytes = Bytes(12 << 20);  // large enough to be read ahead
+  const auto writer = Open(OUTPUT_STREAM);
+  writer->inode().encryptOnWire_ = true;
+  ASSERT_EQ(Write(*writer, 0, bytes), static_cast<int>(bytes.size()));
+  ASSERT_EQ(writer->flushBuffers(), 0);
+  const auto reader = Open(INPUT_STREAM);
+  std::string got(bytes.size(), '\0');
+  ASSERT_EQ(reader->read(got.data(), got.size()), static_cast<int>(bytes.size()));
+  EXPECT_TRUE(got == bytes);
+}
+
 // As callbacks of a producer may, which write such files.
 TEST_F(SecureFilesTest, DataIsSealedThoughAllFlushersWaitForIt) {
   const auto file = Open(OUTPUT_STREAM);

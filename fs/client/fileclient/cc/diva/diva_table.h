@@ -61,9 +61,6 @@ class DivaTable {
   // After a round of all usable ones it gives the other ports of those that failed, too.
   bool MoveOn(const RpcBinding* failed, bool moveMaster, Failure failure, uint64_t now,
               bool hasBeenToAll = false);
-  bool MoveOn(const RpcBinding* failed, bool moveMaster, bool invalidate, uint64_t now) {
-    return MoveOn(failed, moveMaster, invalidate ? Failure::kAll : Failure::kNone, now);
-  }
 
   // ---- Changes. The first entry is the current one afterwards, and no master is known.
 

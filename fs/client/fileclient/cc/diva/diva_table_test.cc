@@ -7,6 +7,8 @@
 namespace kivo::fs {
 namespace {
 
+using enum DivaTable::Failure;
+
 constexpr uint64_t kNow = 1'800'000'000'000;
 
 // Bindings are only compared: letters will do.
@@ -49,24 +51,23 @@ TEST(DivaTable, GoesOnToTheNextUsableDiva) {
   table.AddDiva(Bindings("ab"));  // two ports of one DIVA
   table.AddDiva(Bindings("c"));
   EXPECT_EQ(table.Current(false), Named('a'));
-  EXPECT_TRUE(table.MoveOn(Named('a'), false, true, kNow));
+  EXPECT_TRUE(table.MoveOn(Named('a'), false, kAll, kNow));
   EXPECT_EQ(table.Current(false), Named('c')) << "both ports of a DIVA fail together";
-  EXPECT_TRUE(table.MoveOn(Named('a'), false, true, kNow));
+  EXPECT_TRUE(table.MoveOn(Named('a'), false, kAll, kNow));
   EXPECT_EQ(table.Current(false), Named('c')) << "another thread had moved on already";
 
-  EXPECT_FALSE(table.MoveOn(Named('c'), false, true, kNow + 60'000));
+  EXPECT_FALSE(table.MoveOn(Named('c'), false, kAll, kNow + 60'000));
   EXPECT_EQ(table.Current(false), Named('a')) << "one of them may be back";
-  EXPECT_FALSE(table.MoveOn(Named('a'), false, true, kNow + 179'999));
+  EXPECT_FALSE(table.MoveOn(Named('a'), false, kAll, kNow + 179'999));
   EXPECT_EQ(table.Current(false), Named('b'));
-  EXPECT_TRUE(table.MoveOn(Named('b'), false, true, kNow + 180'000));
+  EXPECT_TRUE(table.MoveOn(Named('b'), false, kAll, kNow + 180'000));
   EXPECT_EQ(table.Current(false), Named('c')) << "the mark lasts two minutes";
 
   EXPECT_EQ(DivaTable().Current(true), nullptr);
-  EXPECT_FALSE(DivaTable().MoveOn(nullptr, false, true, kNow));
+  EXPECT_FALSE(DivaTable().MoveOn(nullptr, false, kAll, kNow));
 }
 
 TEST(DivaTable, TheOtherPortsOfADivaComeLast) {
-  using enum DivaTable::Failure;
   const struct {
     DivaTable::Failure failure;
     std::string order;  // in which all are asked
@@ -95,14 +96,14 @@ TEST(DivaTable, TheOtherPortsOfADivaComeLast) {
 TEST(DivaTable, TheMasterIsLookedForApart) {
   DivaTable table = Table("abc");
   EXPECT_EQ(table.Current(true), Named('a'));
-  EXPECT_TRUE(table.MoveOn(Named('a'), true, false, kNow));
-  EXPECT_TRUE(table.MoveOn(Named('b'), true, false, kNow));
+  EXPECT_TRUE(table.MoveOn(Named('a'), true, kNone, kNow));
+  EXPECT_TRUE(table.MoveOn(Named('b'), true, kNone, kNow));
   EXPECT_EQ(table.Current(true), Named('c'));
   EXPECT_EQ(table.Current(false), Named('a'));
   // One that is not the master is still usable, even as the only one.
   DivaTable single = Table("a");
-  EXPECT_TRUE(single.MoveOn(Named('a'), true, false, kNow));
-  EXPECT_FALSE(single.MoveOn(Named('a'), true, true, kNow));
+  EXPECT_TRUE(single.MoveOn(Named('a'), true, kNone, kNow));
+  EXPECT_FALSE(single.MoveOn(Named('a'), true, kAll, kNow));
 }
 
 TEST(DivaTable, PutsUnreachableOnesLast) {
@@ -116,8 +117,8 @@ TEST(DivaTable, PutsUnreachableOnesLast) {
 
 TEST(DivaTable, TakesOverAListOfADiva) {
   DivaTable table = Table("abcd");
-  table.MoveOn(Named('a'), false, true, kNow);
-  table.MoveOn(Named('b'), false, true, kNow);
+  table.MoveOn(Named('a'), false, kAll, kNow);
+  table.MoveOn(Named('b'), false, kAll, kNow);
   std::vector<ListedDiva> divas = List("abcd", "x");
   table.Replace(&divas, /*shuffle=*/false);
   EXPECT_EQ(Order(table), "dcbax") << "those that failed here are the last reachable ones";
@@ -130,7 +131,7 @@ TEST(DivaTable, TakesOverAListOfADiva) {
   // Shuffled, each group stays together, and the one that has just answered stays the first.
   for (int i = 0; i < 20; ++i) {
     table = Table("abcdefgh");
-    table.MoveOn(Named('a'), false, true, kNow);
+    table.MoveOn(Named('a'), false, kAll, kNow);
     divas = List("abcdefgh", "xyz");
     table.Replace(&divas, /*shuffle=*/true);
     EXPECT_EQ(Order(table).front(), 'b');

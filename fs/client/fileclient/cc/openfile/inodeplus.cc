@@ -14,7 +14,7 @@
 namespace kivo::fs {
 namespace {
 
-constexpr uint64_t kReadAheadFrom = 8 << 20;  // size of a file
+constexpr uint64_t kReadAheadFrom = 8 << 20;   // size of a file
 constexpr size_t kFetch = 512 << 10;           // at once, of files that are not read ahead
 constexpr size_t kSequentialFrom = 512 << 10;  // bytes in a row, after which reading ahead begins
 constexpr size_t kMaxRead = 1 << 20;
