@@ -326,7 +326,8 @@ void RpcPeer::RefreshTicket(TicketRefresh* refresh) {
     static void Done(void* arg, int err) {
       std::unique_ptr<Call> call(static_cast<Call*>(arg));
       const std::string peer = call->peer->GetPeerSockAddr();
-      if (err && ++call->retryCount <= kRetries) {
+      // One that does not answer may have it, or shows it when the connection has been made anew.
+      if (err && err != ETIMEDOUT && ++call->retryCount <= kRetries) {
         RPC_LOG("Failed to refresh ticket to %s retry %d", peer.c_str(), call->retryCount);
         return call.release()->Send();
       }

@@ -579,8 +579,8 @@ TEST_F(DivaAccessTest, FindsNewDivasInTheClustersFile) {
     SCOPED_TRACE(isOutside);
     StandInCluster cluster({.divas = 3, .isOutside = isOutside});
     const std::string file = home_.path() / "conf/kivo-clusters.conf";
-    const auto write = [&](int divas, int second) {
-      std::string line = "other 127.0.0.1:1\nstandin secure=false";
+    const auto write = [&](int divas, int second, const std::string& first = "") {
+      std::string line = "other 127.0.0.1:1\nstandin secure=false" + first;
       for (int i = 0; i < divas; ++i) {
         line += " 127.0.0.1:" + std::to_string(cluster.diva(i).port());
       }
@@ -607,6 +607,15 @@ TEST_F(DivaAccessTest, FindsNewDivasInTheClustersFile) {
     EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
     EXPECT_EQ(Ports(*access), (std::vector<int>{cluster.diva(1).port(), cluster.diva(2).port(),
                                                 cluster.diva(0).port()}));
+
+    // One that does not answer holds nobody up for long.
+    standin::ScriptedPeer silent{standin::ScriptedPeer::Options()};
+    silent.Freeze();
+    write(3, 4, " 127.0.0.1:" + std::to_string(silent.port()));
+    clock_.Advance(std::chrono::seconds(601));
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
   }
 }
 

@@ -229,9 +229,11 @@ bool DivaAccess::AdoptNewDivas() {
     }
     if (client_.closing) break;
 
+    // Look-ups wait for this, and the DIVAs that are known may be fine.
     diva::ContainerRootLookupResponse response;
-    const int err = RpcThr::SendRequest(binding, DivaProgramId, diva::ContainerRootLookupProc,
-                                        &request, &response);
+    const int err =
+        RpcThr::SendRequest(binding, DivaProgramId, diva::ContainerRootLookupProc, &request,
+                            &response, {.timeoutSeconds = 3, .stop = StopsWith::Current()});
     if (err != 0) {
       KTRACE(Cidcache, Err, "Failed to reach new DIVA %s, error %s(%d)",
              binding->GetPeerSockAddr().c_str(), STRERROR(err), err);

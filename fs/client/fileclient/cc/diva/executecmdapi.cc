@@ -14,12 +14,13 @@ namespace {
 
 // Whether the service has taken the command on.
 bool Accepts(RpcBinding* service, const ExecuteCommandRequest& request,
-             std::vector<std::string>* output = nullptr, bool* wasOpen = nullptr) {
+             std::vector<std::string>* output = nullptr, bool* wasOpen = nullptr,
+             uint32_t timeoutSeconds = 0) {
   clustermetrics::ExecuteCommandResponse response;
-  const int err = service
-                      ? RpcThr::SendRequest(service, HoststatsProgramId,
-                                            clustermetrics::ExecuteCommandProc, &request, &response)
-                      : EPIPE;
+  const int err =
+      service ? RpcThr::SendRequest(service, HoststatsProgramId, clustermetrics::ExecuteCommandProc,
+                                    &request, &response, {.timeoutSeconds = timeoutSeconds})
+              : EPIPE;
   if (err == 0 && response.status() == 0) {
     if (output) output->assign(response.stdoutlines().begin(), response.stdoutlines().end());
     return true;
@@ -83,7 +84,8 @@ int HoststatsService::WriteDivaInfoToFile(uint64_t modTime) {
   request.set_commandid(clustermetrics::WRITE_DIVA_INFO_TO_FILE);
   request.set_reqtime(modTime);
   if (int err = addCredentials_(request.mutable_creds())) return err;
-  return Accepts(OnThisHost(), request) ? 0 : -1;
+  // Whoever opens a cluster comes here, and needs no answer.
+  return Accepts(OnThisHost(), request, nullptr, nullptr, /*timeoutSeconds=*/3) ? 0 : -1;
 }
 
 }  // namespace kivo::fs

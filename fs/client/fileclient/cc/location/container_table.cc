@@ -138,7 +138,8 @@ Task<int> ContainerTable::AllocateEntry(Op& op, uint32_t cid, bool isUpdate, Loc
     *entry = {.cid = cid,
               .isSnap = entry->isSnap,
               .isMirror = entry->isMirror,
-              .failoverTime = entry->failoverTime};
+              .failoverTime = entry->failoverTime,
+              .srcCluster = std::move(entry->srcCluster)};
   }
   co_return 0;
 }

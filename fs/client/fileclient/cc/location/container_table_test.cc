@@ -23,5 +23,16 @@ TEST(ContainerTable, TheLeastRecentlyUsedContainerMakesRoom) {
   }
 }
 
+TEST(ContainerTable, AMirrorKeepsItsSourceWhenItIsLookedUpAgain) {
+  const std::atomic<uint32_t> lifetimeSecs = 10;
+  ContainerTable table(lifetimeSecs);
+  table.Fill({.cid = 1, .isMirror = true, .addedTime = NowSecs() - 11, .srcCluster = "a"}, false);
+  Op op;
+  LockedEntry known;
+  ASSERT_EQ(op.Wait(table.AllocateEntry(op, 1, false, &known)), 0);
+  ASSERT_FALSE(known);
+  EXPECT_EQ(table.Fill({.cid = 1, .addedTime = NowSecs()}, true)->srcCluster, "a");
+}
+
 }  // namespace
 }  // namespace kivo::fs
