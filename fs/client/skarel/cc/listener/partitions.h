@@ -7,10 +7,10 @@
 #include <mutex>
 #include <vector>
 
+#include "fs/client/skarel/cc/job_lanes.h"
 #include "fs/client/skarel/cc/listener/deadline.h"
 #include "fs/client/skarel/cc/listener/feed_buffer.h"
 #include "fs/client/skarel/cc/listener/fetch_budget.h"
-#include "fs/client/skarel/cc/listener/job_lanes.h"
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
 
 namespace kivo::fs {
@@ -159,7 +159,7 @@ class Partitions {
   bool IsEndDue(const FeedBuffer& feed) const;
 
   ListenerImpl& listener_;
-  JobLanes jobs_;
+  JobLanes jobs_{"ListenerJob"};
   std::atomic<bool> firstPollPending_ = true;
 
   mutable std::mutex listenerMtx_;  // guards what follows, the fetchers and the feed buffers
