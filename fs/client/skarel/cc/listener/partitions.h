@@ -91,6 +91,8 @@ class Partitions {
   bool HaveStarts() const;
   // From now on the user knows of them.
   void SetListed(std::span<const FeedRef> feeds);
+  // For a member that may have been expelled: marks the stream's partitions that another has had.
+  void FindOvertaken(StringRef stream);
 
   // Runs a job that may wait for a server, and holds the consumer until then.
   void RunJob(JobLanes::Lane lane, std::function<void()> job);
