@@ -18,7 +18,8 @@ Task<int> SyncAll(Op& op, InodeRef inode, std::optional<Fid> fid, SyncOptions op
                   AttrMsg* respAttr) {
   if (respAttr) respAttr->Clear();
   options.foldAttrs = true;
-  if (fid) {
+  const bool isByFid = fid.has_value();
+  if (isByFid) {
     // A file in use may have bytes in its buffers, whatever it is and whatever its server says.
     InodeRef opened = op.client().itab_->Lookup(*fid);
     if (!opened) {
@@ -29,11 +30,15 @@ Task<int> SyncAll(Op& op, InodeRef inode, std::optional<Fid> fid, SyncOptions op
     }
     if (opened) inode = std::move(opened);
   }
-  int err;
+  int err = 0;
   if (inode) {
     fid = inode->primaryFid_;
     (void)co_await inode->WaitOnPendingWrites(op);
-    err = co_await ops::SyncFileAndConfirm(op, *inode, options, respAttr);
+    if (isByFid) {
+      (void)co_await inode->SendBuffers(op);
+      err = inode->TakeNews();
+    }
+    if (err == 0) err = co_await ops::SyncFileAndConfirm(op, *inode, options, respAttr);
   } else {
     err = co_await ops::SyncFileAndConfirm(op, *fid, options, respAttr);
   }

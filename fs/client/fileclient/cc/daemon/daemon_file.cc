@@ -110,13 +110,32 @@ DaemonFile* DaemonFile::Of(hdfsFile handle) {
 Task<int> DaemonFile::Close(Op& op, bool flush) {
   std::optional<Op::ActingAs> asOpener;
   if (!op.givenCreds()) asOpener.emplace(op, Asker(opener_));
-  const int err = co_await closeFile(op, flush);
+  InodeRef inode;
+  if (flush) WithInode([&](Inode& open) { inode = InodeRef::Of(open); });
+  int err = co_await closeFile(op, flush);
+  if (inode) {
+    const int refused = TakeRefusals(*inode);
+    if (err == 0) err = refused;
+    (void)co_await inode.Release(op);
+  }
   session_.reset();
   (void)co_await GoHome(op);
   co_return err;
 }
 
 // ---- Writing
+
+int DaemonFile::TakeRefusals(Inode& inode) {
+  std::unique_lock lock(writersLock_);
+  const std::set<uint32_t> writers = writers_;
+  lock.unlock();
+  int first = 0;
+  for (const uint32_t writer : writers) {
+    const int refused = inode.TakeRefusal(writer);
+    if (first == 0) first = refused;
+  }
+  return first;
+}
 
 Task<int> DaemonFile::writev(Op& op, std::span<const iovec> data, uint64_t position,
                              uint32_t length) {
@@ -138,6 +157,10 @@ Task<int> DaemonFile::RunWrite(Op& op, Use use, std::span<const iovec> data, uin
   }
   std::optional<Op::ActingAs> asOpener;
   if (!op.givenCreds()) asOpener.emplace(op, file.opener_);
+  {
+    const std::lock_guard lock(file.writersLock_);
+    file.writers_.insert(op.uid());
+  }
   co_return co_await file.Write(op, nullptr, position, data);
 }
 
@@ -145,16 +168,15 @@ Task<int> DaemonFile::Flush(Op& op, bool toDisk) { return RunFlush(op, BeginUse(
 
 Task<int> DaemonFile::RunFlush(Op& op, Use use, bool toDisk) {
   if (!use) co_return op.waits() ? EBADF : EPERM;
+  auto& file = static_cast<DaemonFile&>(*use);
   std::optional<Op::ActingAs> asOpener;  // who hears of what went wrong
-  if (!op.givenCreds()) asOpener.emplace(op, static_cast<DaemonFile&>(*use).opener_);
+  if (!op.givenCreds()) asOpener.emplace(op, file.opener_);
+  int err = co_await file.inode().FlushBuffers(op);
+  const int refused = file.TakeRefusals(file.inode());
+  if (err == 0) err = refused;
   const SyncOptions all;
-  int err;
-  if (toDisk) {
-    err = co_await ops::SyncFileAndConfirm(op, use->inode(), all, nullptr);
-  } else {
-    err = co_await use->inode().FlushBuffers(op);
-  }
-  co_return use->OrWriteError(err);
+  if (err == 0 && toDisk) err = co_await ops::SyncFileAndConfirm(op, file.inode(), all, nullptr);
+  co_return file.OrWriteError(err);
 }
 
 // ---- Reading

@@ -12,6 +12,7 @@ namespace {
 
 using standin::Fault;
 using standin::kFileServers;
+using standin::StandInCluster;
 using Lengths = std::vector<size_t>;
 using DaemonFiles = DaemonTest;
 IN_BOTH_FORMS(DaemonFiles);
@@ -94,6 +95,31 @@ TEST_P(DaemonFiles, WritesAsTheOpenerAndTellsOfLoss) {
   EXPECT_EQ(Write(file, 0, "now"), 3);
   EXPECT_EQ(cluster.Contents("/d/f"), "now");
   EXPECT_EQ(Close(file), 0);
+}
+
+// Credentials come with writes, but not with flushes.
+TEST_P(DaemonFiles, ARefusedWriteOfAnotherUserIsToldByTheFlush) {
+  FuseFid fid = Create("f");
+  hdfsFile file = Open(fid, O_RDWR);
+  ActAs(kBob);
+  cluster.Inject(kFileServers, FileWriteMCProc, Fault::Status(EACCES), StandInCluster::kAlways);
+  const auto flush = [&] {
+    return Start([&](auto... end) { flush_async_ll(fs, file, end...); }).get();
+  };
+  const auto flushFid = [&] {
+    return Start([&](auto... end) { flush_ino_async_ll(fs, &fid, end...); }).get();
+  };
+  EXPECT_EQ(Write(file, 0, "lost"), 4);
+  EXPECT_EQ(flushFid(), EACCES);
+  EXPECT_EQ(flushFid(), 0);
+  EXPECT_EQ(flush(), EACCES);
+  EXPECT_EQ(flush(), 0);
+  EXPECT_EQ(Write(file, 0, "lost"), 4);
+  EXPECT_EQ(OrErrno(flush_ll(fs, file, true)), EACCES);
+  EXPECT_EQ(cluster.calls(kFileServers, SyncFileAndConfirmProc), 0u);
+  EXPECT_EQ(Write(file, 0, "lost"), 4);
+  ActAs(kAnn);
+  EXPECT_EQ(Close(file), EACCES);
 }
 
 TEST_P(DaemonFiles, FollowsAnotherDaemon) {

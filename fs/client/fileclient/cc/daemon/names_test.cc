@@ -385,6 +385,18 @@ TEST_P(DaemonPaths, OpensWithRightsBeforeItTruncates) {
     EXPECT_STREQ(bytes, "ello");
     EXPECT_EQ(fuseCloseFile(fs, file), 0);
   }
+
+  // Another client renames the file that is remembered, and puts a new one in its place.
+  Create("log", "old");
+  Create("next", "new");
+  EXPECT_EQ(fuseGetAttr(fs, "/d/log", &attr), 0);
+  standin::BareUser other(&cluster);
+  const standin::Fid parent(dir.cid, dir.cinum, dir.uniq);
+  EXPECT_EQ(other.Rename(parent, "log", parent, "log.1"), 0);
+  EXPECT_EQ(other.Rename(parent, "next", parent, "log"), 0);
+  EXPECT_EQ(fuseCloseFile(fs, fuseOpenFile(fs, "/d/log", O_WRONLY | O_TRUNC, 0, 0)), 0);
+  EXPECT_EQ(cluster.Contents("/d/log.1"), "old");
+  EXPECT_EQ(cluster.Contents("/d/log"), "");
 }
 
 TEST_P(DaemonPaths, ChangesAndListsNames) {

@@ -32,7 +32,8 @@ int OpenPath(const PathCall& call, int flags, int mode, bool creates, hdfsFile* 
     if (err != EEXIST || flags & O_EXCL) return err;
     inode.Reset();
   }
-  return WithStaleRetry(*call.client, call.path, &found, {}, [&](const Located& file) {
+  const LocateOptions options{.skipCache = (flags & O_TRUNC) != 0};
+  return WithStaleRetry(*call.client, call.path, &found, options, [&](const Located& file) {
     if (int err = OpenWithRights(file, fuseGetKivoAccessBits(flags), &inode)) return err;
     return MakeHandle(file.client, &inode, flags, handle);
   });

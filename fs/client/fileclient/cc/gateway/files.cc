@@ -130,6 +130,15 @@ struct SyncCall final : Call {
         use(fid ? nullptr : FileOf(handle).BeginUse()),
         out(outputs) {}
 
+  // The sync itself is the process's, which hears nothing of what servers refuse the file's user.
+  Task<int> SendWrites(Op& op) {
+    if (int err = co_await file.earlier.Wait(op)) co_return err;
+    if (!use) co_return 0;
+    const auto& open = static_cast<const OpenFile&>(*use);
+    (void)co_await open.inode().SendBuffers(op);
+    co_return open.inode().TakeRefusal(open.userCreds ? open.userCreds->uid() : op.uid());
+  }
+
   static void AfterWrites(void* arg, int err) {
     auto& call = *static_cast<SyncCall*>(arg);
     if (err != 0) return Done(static_cast<Call*>(&call), err);
@@ -265,7 +274,7 @@ void SyncFileAndConfirm(uint64_t handle, const GniFid* fid, const GniFid* verify
                    .verifyParent = call->parent.cid != 0 ? &call->parent : nullptr};
   Op& op = *call->op();
   op.Enter(call->file.client);
-  op.Start(QueueOf(call->file.fid), call->file.earlier.Wait(op), &SyncCall::AfterWrites, call);
+  op.Start(QueueOf(call->file.fid), call->SendWrites(op), &SyncCall::AfterWrites, call);
 }
 
 void FidStat(uint64_t handle, const GniFid* fid, uint64_t* lblocks, uint64_t* nblocks,

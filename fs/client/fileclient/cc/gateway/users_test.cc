@@ -5,6 +5,7 @@
 #include <future>
 
 #include "fs/client/fileclient/cc/client/test_client.h"
+#include "fs/proto/fileserver.pb.h"
 #include "include/kivo/gni.h"
 #include "testing/cluster/side_by_side.h"
 
@@ -47,19 +48,27 @@ struct Shelf {
     return Await([&](auto... end) { calls.openFid(fs, &fid, O_RDWR, handle, creds, end...); });
   }
 
-  int Work() {
+  int Write() {
     char byte = 'x';
     const iovec data{&byte, 1};
     ssize_t count;
-    uint64_t again, blocks, stored, time, size;
-    int err = Await([&](auto... end) {
+    return Await([&](auto... end) {
       calls.fileWrite(file, &data, 1, works++, &count, /*waitForFlush=*/true, end...);
     });
-    if (err == 0) {
-      err = Await([&](auto... end) {
-        calls.syncFileAndConfirm(file, nullptr, nullptr, 0, &blocks, &stored, &time, &size, end...);
-      });
-    }
+  }
+
+  int Sync(bool byFid = false) const {
+    uint64_t blocks, stored, time, size;
+    return Await([&](auto... end) {
+      calls.syncFileAndConfirm(byFid ? fs : file, byFid ? &fid : nullptr, nullptr, 0, &blocks,
+                               &stored, &time, &size, end...);
+    });
+  }
+
+  int Work() {
+    uint64_t again;
+    int err = Write();
+    if (err == 0) err = Sync();
     if (err == 0) err = Open(&again);
     return err != 0 ? err : Await([&](auto... end) { calls.fileClose(again, end...); });
   }
@@ -83,7 +92,12 @@ TEST(GatewayUsers, AreServedInTheirNamesThroughBadDays) {
     people.Add({uid, [&shelf] { return shelf.Work(); }});
   }
   people.LiveOn();
-  for (const Shelf& shelf : shelves) {
+  for (Shelf& shelf : shelves) {
+    people.cluster.Inject(standin::kFileServers, FileWriteMCProc, standin::Fault::Status(EACCES));
+    EXPECT_EQ(shelf.Write(), 0);
+    EXPECT_EQ(shelf.Sync(/*byFid=*/true), EACCES);
+    EXPECT_EQ(shelf.Sync(), EACCES);
+    EXPECT_EQ(shelf.Sync(), 0);
     EXPECT_EQ(Await([&](auto... end) { calls.fileClose(shelf.file, end...); }), 0);
   }
 }

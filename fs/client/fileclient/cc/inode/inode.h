@@ -204,6 +204,9 @@ class Inode : public TableInode {
   int wbufErr(uint32_t writer) const;
   // Such a refusal, which then counts as told: that writer's, or with none given the first.
   int TakeRefusal(std::optional<uint32_t> writer = {});
+  // For a caller who cannot name the writers: the kept error, or else a refusal that no such caller
+  // has heard of. The writers hear of it still.
+  int TakeNews();
 
   // Users about whom the server need not be asked again before a write. If one loses the right
   // later, the server notices.
@@ -292,6 +295,7 @@ class Inode : public TableInode {
   std::atomic<int> wbufErr_ = 0;
   std::map<uint32_t, int> refusals_;  // by writer, until his next flush has told him
   std::atomic<bool> hasRefusals_ = false;
+  std::atomic<int> news_ = 0;  // the last of them, until TakeNews has told it
   std::set<uint32_t> writers_;
   std::atomic<uint64_t> lastWritten_ = 0;  // the last of the table's changes that was one's arrival
 

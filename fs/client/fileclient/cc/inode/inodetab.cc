@@ -293,16 +293,17 @@ void InodeTab::IncrementVersion(const Fid& fid, uint64_t changedFrom) {
 Task<int> InodeTab::FlushBuffers(Op& op, Fid fid) {
   const InodeRef inode = Lookup(fid);
   if (!inode) co_return 0;
-  co_return co_await inode->FlushBuffers(op);
+  (void)co_await inode->SendBuffers(op);
+  co_return inode->TakeNews();
 }
 
 Task<int> InodeTab::FlushBuffers(Op& op, Fid fid, uint64_t filesize) {
   const InodeRef inode = Lookup(fid);
   if (!inode) co_return 0;
-  const int err = co_await inode->FlushBuffers(op);
+  (void)co_await inode->SendBuffers(op);
   inode->OutdateTieredTokens();
   inode->incrVersion(std::min(filesize, inode->fileSize()));  // where the file ended, it may go on
-  co_return err;
+  co_return inode->wbufErr();  // refusals are left to their writers
 }
 
 Task<int> InodeTab::FlushBuffersOnTruncate(Op& op, Fid fid, uint64_t filesize) {

@@ -149,6 +149,7 @@ void Inode::MarkBufferClean(InodeRef* holder, uint64_t ticket, int err, uint32_t
   if (err == EACCES || err == EPERM || err == ETIME) {
     refusals_.try_emplace(writer, err);
     hasRefusals_ = true;
+    news_ = err;
   } else if (wbufErr_ == 0) {
     wbufErr_ = err;
   }
@@ -187,7 +188,13 @@ int Inode::TakeRefusal(std::optional<uint32_t> writer) {
   const int err = refusal->second;
   refusals_.erase(refusal);
   hasRefusals_ = !refusals_.empty();
+  if (refusals_.empty()) news_ = 0;
   return err;
+}
+
+int Inode::TakeNews() {
+  const int refused = news_.exchange(0);
+  return wbufErr_ != 0 ? wbufErr() : refused;
 }
 
 bool Inode::MayWrite(uint32_t user) const {

@@ -28,7 +28,7 @@ int setattr(const PathScope& scope, const std::string& path, const KivClntFileAt
   const bool changesRights = (change.mask & (UserBit | GroupBit | ModeBit)) != 0;
   const LocateOptions options{.resolveLast = followsLink.value_or((change.mask & ModeBit) != 0),
                               .needsAttr = false,
-                              .skipCache = changesRights};
+                              .skipCache = changesRights || (change.mask & TruncateBit) != 0};
   const int err = WithStaleRetry(scope, path, &file, options, [&](const Located& found) {
     return found.client->SetAttr(found.fid, change);
   });

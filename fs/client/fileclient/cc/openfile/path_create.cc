@@ -46,11 +46,11 @@ int createHardlink(const PathScope& scope, const std::string& source,
   std::string directory, name;
   if (int err = SplitPath(source, &directory, &name)) return err;
   Located file;
-  if (int err = Locate(scope, source, &file, {.resolveLast = false})) return err;
+  if (int err = Locate(scope, source, &file, {.resolveLast = false, .skipCache = true})) return err;
   if (file.attr.fileType == FTDirectory) return EISDIR;
 
   Located into;
-  if (Locate(scope, destination, &into) == 0) {
+  if (Locate(scope, destination, &into, {.skipCache = true}) == 0) {
     if (into.attr.fileType != FTDirectory) return EEXIST;
   } else {
     if (int err = LocateParent(scope, destination, &into, &name)) return err;

@@ -115,8 +115,18 @@ TEST_F(PathOperations, NoFileIsHarmedInPlaceOfAnother) {
   EXPECT_EQ(truncate(client, "/cut", 1), 0);
   EXPECT_EQ(near.Contents("/cut"), "n");
 
-  replace("/secret", "/secret");
+  replace("/emptied", "/emptied");
   KivClntFileAttr change;
+  change.mask = TruncateBit;
+  EXPECT_EQ(setattr(client, "/emptied", change), 0);
+  EXPECT_EQ(near.Contents("/emptied.1"), "old");
+
+  replace("/linked", "/linked");
+  replace("/e/file", "/e");
+  EXPECT_EQ(createHardlink(client, "/linked", "/e"), 0);
+  EXPECT_EQ(near.Contents("/e/linked"), "new");
+
+  replace("/secret", "/secret");
   change.mode = 0600;
   change.mask = ModeBit;
   EXPECT_EQ(setattr(client, "/secret", change), 0);

@@ -55,12 +55,18 @@ int GroupMember::Ask(SubscrWorkQueue& queue, const SubscrWorkItem& item,
 }
 
 void GroupMember::ProcessSubscriptionRequest(SubscrWorkQueue& queue, const SubscrWorkItem& item) {
+  Lock lock(mutex_);
+  const bool mayBeExpelled =
+      item.type == FULL_DISCOVERY && std::exchange(queue.mayBeExpelled, false);
+  lock.unlock();
+  // Before the group can deal them to this member again.
+  if (mayBeExpelled) listener_.partitions().FindOvertaken(queue.server.streamName);
   SubscriptionResponse reply;
   int err = Ask(queue, item, &reply);
   // Heartbeats go on looking for a server that is not found now.
   if (err == 0) (void)FindServer(&queue.server, 0);
 
-  Lock lock(mutex_);
+  lock.lock();
   if (err == 0 && !queue.server.stream) err = EAGAIN;
   queue.hasAsked = true;
   ++queue.server.epoch;

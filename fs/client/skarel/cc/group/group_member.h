@@ -56,6 +56,7 @@ struct SubscrWorkQueue {
   bool hasRevoked = false;  // since the last acknowledgement
 
   bool hasAsked = false;
+  bool mayBeExpelled = false;                   // since the last discovery
   std::map<std::string, TopicRef> wanted = {};  // once all items have run
   std::map<std::string, Announced> announced = {};
   int failedDiscoveries = 0;  // in a row

@@ -177,6 +177,27 @@ TEST_F(Group, AnExpelledMemberCannotUndoACommitOfHisSuccessor) {
   expelled->Close(kLongMs);
 }
 
+TEST_F(Group, AMemberThatComesBackGoesOnBehindWhatOthersHaveCommitted) {
+  Append(0, 3);
+  Append(1, 3);
+  const Consumer consumer = Subscribed();
+  Read(*consumer, 6);
+  streams.SetCursor(At(0), "g", {.offset = 5, .assignment = 1000});
+  streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::milliseconds(1); });
+  const auto discoveries = [&] { return cluster.calls(kStreamServers, ListenerSubscriptionProc); };
+  const uint64_t before = discoveries();
+  ASSERT_TRUE(Eventually([&] { return discoveries() > before; }));
+  streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
+  PollUntil(*consumer, [&](Polled&) { return consumer->CommitAll(true) == 0; });
+  EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 5);
+
+  Append(0, 4);
+  Append(1, 1);
+  Polled polled = Read(*consumer, 3);
+  EXPECT_EQ(polled.offsets(0), Range(5, 7));
+  EXPECT_EQ(polled.offsets(1), Range(3, 4));
+}
+
 TEST_F(Group, HeartbeatsGoOnDuringACallbackAndFollowTheTablet) {
   UseAsyncCallbacks();
   const Consumer consumer = Open();

@@ -65,6 +65,7 @@ void GroupMember::AddWorkItem(SubscrWorkQueue& queue, SubscrWorkItem item) {
 }
 
 void GroupMember::AddDiscovery(SubscrWorkQueue& queue) {
+  queue.mayBeExpelled = true;
   if (!queue.wanted.empty()) AddWorkItem(queue, {FULL_DISCOVERY, WantedOf(queue)});
 }
 

@@ -22,6 +22,7 @@ StoredOffset ReadCursor(Arena* arena, JsonRecord* row) {
   if (!cursor || !cursor->getValue(layout.fcursor())) return {.err = EINVAL};
   StoredOffset stored{.err = 0, .isAbsent = false};
   if (cursor->getLong(layout.fcursor(), stored.offset) != 0) stored.err = EINVAL;
+  (void)cursor->getLong(layout.fassignseqnum(), stored.assignSeqNum);  // else it stays 0
   if (const StringValue* text = cursor->getString(layout.fmetadata()))
     stored.metadata = text->view();
   return stored;

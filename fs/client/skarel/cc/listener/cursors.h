@@ -18,6 +18,7 @@ struct StoredOffset {
   int err = ENOMSG;
   bool isAbsent = true;  // for certain; else there may be one that could not be read
   int64_t offset = 0;
+  int64_t assignSeqNum = 0;  // under which it was committed
   std::string metadata = {};
 };
 

@@ -73,6 +73,7 @@ class FeedBuffer : public ListNode<ByState>,
   int64_t since = 0;         // by the wall clock, in milliseconds
   bool isExplicit = false;   // its commits have no condition
   int64_t assignSeqNum = 0;  // the last assignment that gave it to this consumer
+  bool isOvertaken = false;  // somebody has committed under a later one
   bool paused = false;
   bool heldForCallback = false;
   bool isListed = true;  // the consumer's list of partitions has it

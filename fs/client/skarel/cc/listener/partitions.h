@@ -7,10 +7,10 @@
 #include <mutex>
 #include <vector>
 
+#include "fs/client/skarel/cc/job_lanes.h"
 #include "fs/client/skarel/cc/listener/deadline.h"
 #include "fs/client/skarel/cc/listener/feed_buffer.h"
 #include "fs/client/skarel/cc/listener/fetch_budget.h"
-#include "fs/client/skarel/cc/listener/job_lanes.h"
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
 
 namespace kivo::fs {
@@ -91,6 +91,8 @@ class Partitions {
   bool HaveStarts() const;
   // From now on the user knows of them.
   void SetListed(std::span<const FeedRef> feeds);
+  // For a member that may have been expelled: marks the stream's partitions that another has had.
+  void FindOvertaken(StringRef stream);
 
   // Runs a job that may wait for a server, and holds the consumer until then.
   void RunJob(JobLanes::Lane lane, std::function<void()> job);
@@ -159,7 +161,7 @@ class Partitions {
   bool IsEndDue(const FeedBuffer& feed) const;
 
   ListenerImpl& listener_;
-  JobLanes jobs_;
+  JobLanes jobs_{"ListenerJob"};
   std::atomic<bool> firstPollPending_ = true;
 
   mutable std::mutex listenerMtx_;  // guards what follows, the fetchers and the feed buffers

@@ -189,6 +189,23 @@ void Partitions::SetListed(std::span<const FeedRef> feeds) {
   }
 }
 
+void Partitions::FindOvertaken(StringRef stream) {
+  std::vector<FeedRef> held;
+  std::unique_lock lock(listenerMtx_);
+  ForEach([&](FeedBuffer& feed) {
+    if (feed.name->streamName() == stream) held.push_back(feed.shared_from_this());
+  });
+  lock.unlock();
+  if (held.empty()) return;
+  std::vector<const FeedBuffer*> feeds;
+  for (const FeedRef& feed : held) feeds.push_back(feed.get());
+  const std::vector<StoredOffset> cursors = CursorsOf(listener_, feeds);
+  lock.lock();
+  for (size_t i = 0; i < held.size(); ++i) {
+    held[i]->isOvertaken |= cursors[i].assignSeqNum > held[i]->assignSeqNum;
+  }
+}
+
 // ---- Questions
 
 int Partitions::getFirstUnexpiredRecordOffset(FeedBuffer& feed, int64_t start, int64_t* offset) {

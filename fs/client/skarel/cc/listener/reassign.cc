@@ -140,19 +140,21 @@ void Subscriptions::TellAssigned(std::span<const FeedRef> feeds,
 bool Subscriptions::Reassign(ListenerTopicEntry& topic, const Assignment& to, Cause cause) {
   const bool isSame = IsSameTopic(topic, to.stream, to.topicUniq);
   std::vector<FeedRef> dropped;
+  std::set<int> kept;
   std::vector<int> ids;
   {
     std::lock_guard lock(listener_.partitions().mutex());
     for (const auto& [id, feed] : topic.feeds) {
-      if (isSame && (cause != Cause::kServer || to.wanted.contains(id))) {
+      if (isSame && (cause != Cause::kServer || (to.wanted.contains(id) && !feed->isOvertaken))) {
         feed->assignSeqNum = to.seqNum;
+        kept.insert(id);
       } else {
         dropped.push_back(feed);
       }
     }
   }
   for (const int id : to.wanted) {
-    if (!isSame || !topic.feeds.contains(id)) ids.push_back(id);
+    if (!kept.contains(id)) ids.push_back(id);
   }
   const bool tellsBoth = cause == Cause::kServer && !(dropped.empty() && ids.empty());
   Revoke(topic, dropped,

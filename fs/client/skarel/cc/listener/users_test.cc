@@ -54,6 +54,17 @@ TEST(StreamUsers, AreServedInTheirNamesThroughBadDays) {
   add(1, currentUserInfo{.userName = "daemon"});
   add(2, currentUserInfo{.userName = "bin"});
   people.LiveOn();
+
+  // A put that a server wants again has a new leave.
+  std::atomic<bool> isFirst = true;
+  streams.Configure([&](auto& settings) {
+    settings.rowStatus = [&](const standin::Partition&, int) {
+      if (!isFirst.exchange(false)) return 0;
+      people.cluster.callers().EndLeaves();
+      return EAGAIN;
+    };
+  });
+  EXPECT_EQ(pens.back().Work(), 0);
 }
 
 }  // namespace

@@ -118,7 +118,6 @@ Task<int> SkarelFlushBuffer::Put(Op& op) {
   if (!putTo_) {
     if (int err = co_await ops::GetTabletEntry(op, table, rowKey_, &putTo_)) co_return err;
   }
-  putReq_.clear_creds();
   co_return co_await ops::DBPutRPC(op, table, putTo_->fid, &putReq_, &putResp_, iovs_);
 }
 
@@ -254,6 +253,7 @@ int SkarelFlushBuffer::SendRows(bool isFirstTry) {
   Inode& table = stream_->inode();
   while (!open_.empty() && pause_.count() == 0) {
     putReq_.set_schemaversion(table.schemaVersion());
+    putReq_.clear_creds();  // those of the last try may have grown old
     if (!Crew::MayWait() || (isFirstTry && run_.isSmall())) {
       isPutAway_ = true;
       break;

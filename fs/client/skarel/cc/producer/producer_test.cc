@@ -318,14 +318,23 @@ TEST_F(ProducerTest, CloseRefusesThoseWhoWaitAndAnswersTheRest) {
   }
 }
 
-TEST_F(ProducerTest, ClosesWhileTheRowsOfItsTopicsAreNotAnswered) {
-  config.SetMetadataMaxAgeMillis(1);
+TEST_F(ProducerTest, ASilentServerHoldsUpNeitherOtherStreamsNorTheClose) {
+  streams.AddStream("/r");
+  const SkarelTopicFeed away("/r", "away", 0);
   Open();
+  ASSERT_EQ(Outcome(&away), 0);
   ASSERT_EQ(Outcome(), 0);
-  cluster.Inject(kTableServers, GetProc, Fault::Deliver({.silent = true}), cluster.kAlways);
-  clock.Advance(std::chrono::seconds(1));
-  const uint64_t reads = cluster.calls(kTableServers, GetProc);
-  ASSERT_TRUE(Eventually([&] { return cluster.calls(kTableServers, GetProc) > reads; }));
+  std::atomic<bool> isSilent = false;
+  const auto silence = [&](standin::Call& call) {
+    if (call.request.message.find("away") == std::string::npos) return;
+    call.delivery.silent = isSilent = true;
+  };
+  cluster.Inject(kTableServers, GetProc, {0, silence}, cluster.kAlways);
+  clock.Advance(std::chrono::minutes(5));
+  ASSERT_TRUE(Eventually([&] { return isSilent.load(); }));
+  stream = streams.AddStream("/s");
+  EXPECT_TRUE(Eventually([&] { return Outcome() == 0; }));
+
   const auto start = std::chrono::steady_clock::now();
   producer.reset();
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));

@@ -9,6 +9,8 @@ namespace kivo::fs {
 namespace {
 
 constexpr uint64_t kPruneIntervalMillis = 5000;
+// The end of a look-up wakes the thread, which must not begin the next for that.
+constexpr uint64_t kShortestAgeMillis = 1000;
 constexpr size_t kTopicsInOneRead = 100;
 
 thread_local bool t_isRefresher = false;
@@ -24,6 +26,8 @@ void TopicMetadataRefresher::Stop() {
   stops_ = true;
   WakeSleepers();
   thread_.Stop();
+  lookUps_.Close();
+  lookUps_.Drain();
 }
 
 bool TopicMetadataRefresher::IsOnRefresher() { return t_isRefresher; }
@@ -37,28 +41,30 @@ void TopicMetadataRefresher::RefreshTopicMetadataForTopic(const std::string& top
 
 void TopicMetadataRefresher::Step() {
   t_isRefresher = true;
-  const StopsWith ends(&stops_);
+  std::vector<ProducerTopicRef> refreshed;
+  {
+    std::lock_guard lock(mutex_);
+    refreshed.swap(refreshed_);
+  }
+  Tell(refreshed, /*isPruned=*/false);
   const uint64_t now = NowMillis();
   if (now - lastPrunedAt_ >= kPruneIntervalMillis) {
     lastPrunedAt_ = now;
-    PruneIdleTopics();
+    Tell(producer_.topics().PruneIdleTopics(), /*isPruned=*/true);
   }
-  const uint64_t maxAge = producer_.config().maxMetadataAgeMillis();
+  const uint64_t maxAge =
+      std::max<uint64_t>(producer_.config().maxMetadataAgeMillis(), kShortestAgeMillis);
   const bool refreshAll = now - lastRefreshedAt_ >= maxAge;
   if (refreshAll) lastRefreshedAt_ = now;
   RefreshTopics(refreshAll);
 }
 
-void TopicMetadataRefresher::Tell(std::span<const TopicCount> topics) const {
-  const StopsWith never(nullptr);  // what the host does there is its own
-  if (listener_ && !topics.empty()) listener_(topics);
-}
-
-void TopicMetadataRefresher::PruneIdleTopics() {
-  const std::vector<ProducerTopicRef> idle = producer_.topics().PruneIdleTopics();
-  std::vector<TopicCount> pruned;
-  for (const ProducerTopicRef& topic : idle) pruned.push_back({topic->streamTopicName(), 0});
-  Tell(pruned);
+void TopicMetadataRefresher::Tell(std::span<const ProducerTopicRef> topics, bool isPruned) const {
+  std::vector<TopicCount> counts;
+  for (const ProducerTopicRef& topic : topics) {
+    counts.push_back({topic->streamTopicName(), isPruned ? 0 : topic->numFeeds()});
+  }
+  if (listener_ && !counts.empty()) listener_(counts);
 }
 
 void TopicMetadataRefresher::RefreshTopics(bool refreshAll) {
@@ -83,26 +89,47 @@ void TopicMetadataRefresher::RefreshTopics(bool refreshAll) {
              PrintableName(name).c_str());
     }
   }
-  for (const auto& [path, topics] : byStream) {
-    for (std::span rest(topics); !rest.empty() && !producer_.shuttingDown();) {
-      const std::span batch = rest.first(std::min(rest.size(), kTopicsInOneRead));
-      rest = rest.subspan(batch.size());
-      StreamUse stream;
-      if (int err = stream.Open(producer_, path)) {
-        KTRACE(StreamsClient, Err, "TopicMetadataRefresher: error opening stream %s (%d)",
-               PrintableName(path).c_str(), err);
-        break;
-      }
-      std::vector<TopicCount> refreshed;
-      stream.Done(RefreshBatch(stream, batch, &refreshed));
-      Tell(refreshed);
+  for (auto& [path, topics] : byStream) StartLookUp(std::move(topics));
+}
+
+void TopicMetadataRefresher::StartLookUp(std::vector<ProducerTopicRef> ofStream) {
+  std::unique_lock lock(mutex_);
+  const auto [stream, isNew] = lookedUp_.emplace(ofStream.front()->streamName());
+  if (!isNew) {  // they have their turn when that has ended
+    for (const ProducerTopicRef& topic : ofStream) requested_.insert(topic->streamTopicName());
+    return;
+  }
+  lock.unlock();
+  const JobLanes::Lane lane(&*stream, 0);
+  jobs_.Run(std::make_shared<Gate::Pass>(lookUps_), lane,
+            [this, stream, its = std::move(ofStream)] {
+              LookUp(its);
+              {
+                std::lock_guard lock(mutex_);
+                lookedUp_.erase(stream);
+              }
+              thread_.Wake();
+            });
+}
+
+void TopicMetadataRefresher::LookUp(std::span<const ProducerTopicRef> ofStream) {
+  const StopsWith ends(&stops_);
+  const StringRef path = ofStream.front()->streamName();
+  while (!ofStream.empty() && !producer_.shuttingDown()) {
+    const std::span batch = ofStream.first(std::min(ofStream.size(), kTopicsInOneRead));
+    ofStream = ofStream.subspan(batch.size());
+    StreamUse stream;
+    if (int err = stream.Open(producer_, path)) {
+      KTRACE(StreamsClient, Err, "TopicMetadataRefresher: error opening stream %s (%d)",
+             PrintableName(path).c_str(), err);
+      return;
     }
+    stream.Done(RefreshBatch(stream, batch));
   }
 }
 
 int TopicMetadataRefresher::RefreshBatch(const StreamUse& stream,
-                                         std::span<const ProducerTopicRef> topics,
-                                         std::vector<TopicCount>* refreshed) {
+                                         std::span<const ProducerTopicRef> topics) {
   std::vector<StringRef> names;
   for (const ProducerTopicRef& topic : topics) names.push_back(topic->topicName());
   std::vector<TopicRow> rows;
@@ -113,7 +140,8 @@ int TopicMetadataRefresher::RefreshBatch(const StreamUse& stream,
     if (err == 0) {
       if (producer_.topics().Apply(topic.streamTopicName(), stream->fid(), std::move(rows[i].entry),
                                    false)) {
-        refreshed->push_back({topic.streamTopicName(), topic.numFeeds()});
+        std::lock_guard lock(mutex_);
+        refreshed_.push_back(topics[i]);
       }
       continue;
     }

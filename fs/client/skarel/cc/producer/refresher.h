@@ -8,6 +8,8 @@
 #include <span>
 #include <string>
 
+#include "fs/client/skarel/cc/job_lanes.h"
+#include "fs/client/skarel/cc/producer/gate.h"
 #include "fs/client/skarel/cc/producer/topic_entry.h"
 #include "fs/common/periodic_thread.h"
 
@@ -23,6 +25,7 @@ struct TopicCount {
 // Hears of such topics on the refresher's thread, which holds no lock then.
 using TopicListener = std::function<void(std::span<const TopicCount>)>;
 
+// Each stream's rows are read by a job, so that a silent server hides no change of the others.
 class TopicMetadataRefresher {
  public:
   TopicMetadataRefresher(SkarelProducer& producer, TopicListener listener)
@@ -39,21 +42,25 @@ class TopicMetadataRefresher {
 
  private:
   void Step();
-  void PruneIdleTopics();
+  void Tell(std::span<const ProducerTopicRef> topics, bool isPruned) const;
   void RefreshTopics(bool refreshAll);
-  [[nodiscard]] int RefreshBatch(const StreamUse& stream, std::span<const ProducerTopicRef> topics,
-                                 std::vector<TopicCount>* refreshed);
-  void Tell(std::span<const TopicCount> topics) const;
+  void StartLookUp(std::vector<ProducerTopicRef> ofStream);
+  void LookUp(std::span<const ProducerTopicRef> ofStream);
+  [[nodiscard]] int RefreshBatch(const StreamUse& stream, std::span<const ProducerTopicRef> topics);
 
   SkarelProducer& producer_;
   const TopicListener listener_;
   uint64_t lastPrunedAt_ = 0;  // both the thread's
   uint64_t lastRefreshedAt_ = 0;
 
-  std::mutex mutex_;  // guards the names
+  std::mutex mutex_;  // guards what follows
   std::set<std::string> requested_;
+  std::set<std::string> lookedUp_;           // the streams that have a job
+  std::vector<ProducerTopicRef> refreshed_;  // of which the listener has yet to hear, as they were
 
   std::atomic<bool> stops_ = false;
+  Gate lookUps_;  // that are under way
+  JobLanes jobs_{"TopicLookUp"};
   PeriodicThread thread_;
 };
 

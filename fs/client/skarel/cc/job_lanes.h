@@ -16,12 +16,15 @@ class JobLanes {
  public:
   using Lane = std::pair<const void*, uint64_t>;
 
-  // `owner`, of which this object is a part, is held until the job has run.
+  explicit JobLanes(const char* threadName) : threadName_(threadName) {}
+
+  // `owner`, which keeps this object alive, is held until the job has run.
   void Run(std::shared_ptr<const void> owner, Lane lane, std::function<void()> job);
 
  private:
   void Drain(Lane lane);
 
+  const char* const threadName_;
   std::mutex mutex_;  // guards what follows
   std::map<Lane, std::deque<std::function<void()>>> lanes_;
 };

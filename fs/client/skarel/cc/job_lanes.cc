@@ -1,4 +1,4 @@
-#include "fs/client/skarel/cc/listener/job_lanes.h"
+#include "fs/client/skarel/cc/job_lanes.h"
 
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/common/thread.h"
@@ -13,7 +13,7 @@ void JobLanes::Run(std::shared_ptr<const void> owner, Lane lane, std::function<v
     if (!isNew) return;
   }
   const auto drain = [this, owner = std::move(owner), lane] { Drain(lane); };
-  if (StartThread("ListenerJob", drain) != 0) g_WriteQueue.ScheduleAsyncRequest(drain);
+  if (StartThread(threadName_, drain) != 0) g_WriteQueue.ScheduleAsyncRequest(drain);
 }
 
 void JobLanes::Drain(Lane lane) {
