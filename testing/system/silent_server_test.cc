@@ -210,10 +210,14 @@ class TableClient : public Host {
       hb_mutation_set_bufferable(put, false);
       hb_mutation_send(client_, put, &Answered, nullptr);
     }
-    for (int i = 0; i < kGets; ++i) {
+    // So many that the table has too much on its way long before the last.
+    for (int i = 0; i < kMany; ++i) {
+      hb_mutation_send(client_, pelq::NewPut("/far/t", kKey, kLarge), &Answered, nullptr);
+    }
+    for (int i = 0; i < kMany; ++i) {
       hb_get_send(client_, pelq::NewGet("/far/t", "other"), &Answered, nullptr);
     }
-    return kCalls + kGets;
+    return kCalls + 2 * kMany;
   }
   void Use() override { PutAndGet("/t"); }
   void Close() override { EXPECT_EQ(pelq::Await(hb_client_destroy, idle_), 0); }
@@ -224,8 +228,10 @@ class TableClient : public Host {
 
  private:
   static constexpr std::string_view kKey = "key";
-  static constexpr int kGets = 300;  // more than a pool ever has threads
+  static constexpr int kMany = 500;  // more than a pool ever has threads
   static inline const hb_cell_t kCell = pelq::CellOf("f", "q", "value");
+  static inline const std::string kLargeValue = std::string(16 << 10, 'v');
+  static inline const hb_cell_t kLarge = pelq::CellOf("f", "q", kLargeValue);
 
   static void Answered(int32_t err, hb_client_t, void* handle, hb_result_t result, void*) {
     EXPECT_EQ(err, 0);
@@ -381,7 +387,9 @@ class SilentServer : public testing::TestWithParam<Interface> {
 
   standin::StandInCluster cluster{{.servers = 4}};
   const standin::KivoHome home{{&cluster},
-                               {{"fs.kivo.threads", "4"}, {"fs.kivo.pool.threads", "4"}}};
+                               {{"fs.kivo.threads", "4"},
+                                {"fs.kivo.pool.threads", "4"},
+                                {"db.kivo.putbuffer.threshold.mb", "1"}}};
 };
 
 TEST_P(SilentServer, IsFeltOnlyByWhoAsksForWhatItHas) {

@@ -48,6 +48,8 @@ struct PutOptions {
   // The caller will wait there for the outcome, so a failure is told to that caller alone.
   bool callerWaits = false;
   bool canWaitForFlush = true;  // may be held back while the process's write queue is full
+  // And while the table has too much on its way. Else TableWriter::HoldBack has been asked.
+  bool canWaitForMemory = true;
 };
 
 // A put, and what its encoded row is estimated to take: RowSizeEstimate.

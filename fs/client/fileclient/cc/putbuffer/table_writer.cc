@@ -91,14 +91,14 @@ int TableWriter::Add(StringRef key, std::span<const SizedPut> puts, size_t size,
   Lock lock(mutex_);
   const PutBufferRef* found = SearchPutBuffer(uid, key, size);
   if (!found || unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD()) {
-    if (int err = GetPutBuffer(lock, key, size, options.canWaitForFlush, &found)) return err;
+    if (int err = GetPutBuffer(lock, key, size, options, &found)) return err;
   }
   // The object index refuses a request as a whole, which is to hit no other put that is sent at
   // once.
   const bool goesAlone = options.pbufs && puts.size() == 1 && puts[0].put->IsBraskRequest();
   while (goesAlone && !(*found)->rows.empty()) {
     SealLocked(*found);
-    if (int err = GetPutBuffer(lock, key, size, options.canWaitForFlush, &found)) return err;
+    if (int err = GetPutBuffer(lock, key, size, options, &found)) return err;
   }
   DbClntPutBuffer& buffer = **found;
   Fill(buffer, puts, size, callerWaits);
@@ -132,6 +132,31 @@ bool TableWriter::AddAtOnce(const Asker& writer, uint32_t uid, ApiCommonPut* put
   return true;
 }
 
+bool TableWriter::HoldBack(size_t size, const AsyncTask& whenRoom) {
+  std::lock_guard lock(mutex_);
+  if (flushedPutBytes_ <= PUT_BUFFER_MEMORY_THRESHOLD()) return false;
+  heldBack_.push_back({size, whenRoom});
+  return true;
+}
+
+size_t TableWriter::NumHeldBack() {
+  std::lock_guard lock(mutex_);
+  return heldBack_.size();
+}
+
+// As many as fill the room: the others would only be held back again. But all of them when nothing
+// is on its way, since then no buffer would wake the rest.
+std::vector<AsyncTask> TableWriter::TakeThoseWithRoom() {
+  std::vector<AsyncTask> taken;
+  uint64_t bytes = flushedPutBytes_;
+  while (!heldBack_.empty() && (flushedPutBytes_ == 0 || bytes <= PUT_BUFFER_MEMORY_THRESHOLD())) {
+    bytes += heldBack_.front().size;
+    taken.push_back(heldBack_.front().whenRoom);
+    heldBack_.pop_front();
+  }
+  return taken;
+}
+
 void TableWriter::Fill(DbClntPutBuffer& buffer, std::span<const SizedPut> puts, size_t size,
                        bool callerWaits) {
   for (const SizedPut& sized : puts) AddRow(buffer, sized.put, callerWaits);
@@ -152,17 +177,18 @@ const PutBufferRef* TableWriter::SearchPutBuffer(uint32_t uid, StringRef key, si
 }
 
 // The slow way to a buffer, on which the limits apply. The lock is held again when it returns 0.
-int TableWriter::GetPutBuffer(Lock& lock, StringRef key, size_t size, bool canWaitForFlush,
+int TableWriter::GetPutBuffer(Lock& lock, StringRef key, size_t size, const PutOptions& options,
                               const PutBufferRef** buffer) {
   CheckMemoryLimits();
   const bool mayWait = MayWait();
+  const bool mayGoBeyond = !mayWait || !options.canWaitForMemory;
   const SlowTimer forMemory;
   bufferDone_.WaitUntil(
-      lock, [&] { return !mayWait || flushedPutBytes_ <= PUT_BUFFER_MEMORY_THRESHOLD(); });
+      lock, [&] { return mayGoBeyond || flushedPutBytes_ <= PUT_BUFFER_MEMORY_THRESHOLD(); });
   lock.unlock();
   const long waitedForMemory = forMemory.Slow();
   const SlowTimer forQueue;
-  if (mayWait && canWaitForFlush) g_WriteQueue.Wait();
+  if (mayWait && options.canWaitForFlush) g_WriteQueue.Wait();
   const long waitedForQueue = forQueue.Slow();
 
   PutBufferRef made;
@@ -362,6 +388,7 @@ Task<int> TableWriter::WaitFor(Op& op, const PutBufferList& buffers, int* firstE
 void TableWriter::MarkPutBufferClean(DbClntPutBuffer& buffer, int err) {
   KivClient& client = table_.client();
   InodeRef table;
+  std::vector<AsyncTask> withRoom;
   {
     std::lock_guard lock(mutex_);
     buffer.state = State::kDone;
@@ -382,7 +409,9 @@ void TableWriter::MarkPutBufferClean(DbClntPutBuffer& buffer, int err) {
     table = std::move(buffer.table);
     table.ResetUnlessLast();
     bufferDone_.NotifyAll();
+    withRoom = TakeThoseWithRoom();
   }
+  for (const AsyncTask& task : withRoom) task.func(task.arg, task.err);
   table.Reset();
   client.PutBufferDone();
 }

@@ -33,6 +33,11 @@ class TableWriter {
   // The same for one put of cells, if that takes no request and no wait. Else false.
   bool AddAtOnce(const Asker& writer, uint32_t uid, ApiCommonPut* put, size_t size) noexcept;
 
+  // Before Add on a thread that must not wait for memory. True while too much is on its way: then
+  // `whenRoom` runs once, on a thread of the write queue, when it is worth asking again.
+  [[nodiscard]] bool HoldBack(size_t size, const AsyncTask& whenRoom);
+  size_t NumHeldBack();
+
   // Each of these seals buffers, and returns them with the others of their kind that are not done.
   PutBufferList SealAll();
   PutBufferList SealRange(StringRef key);
@@ -49,8 +54,12 @@ class TableWriter {
  private:
   using Lock = std::unique_lock<std::mutex>;
   using Ranges = std::map<StringRef, PutBufferRef>;  // by start key; they don't overlap
+  struct HeldBack {
+    size_t size;
+    AsyncTask whenRoom;
+  };
 
-  [[nodiscard]] int GetPutBuffer(Lock& lock, StringRef key, size_t size, bool canWaitForFlush,
+  [[nodiscard]] int GetPutBuffer(Lock& lock, StringRef key, size_t size, const PutOptions& options,
                                  const PutBufferRef** buffer);
   [[nodiscard]] int CreatePutBuffer(StringRef key, PutBufferRef* made);
   void Aim(DbClntPutBuffer& buffer, StringRef key);
@@ -63,6 +72,7 @@ class TableWriter {
   const PutBufferRef* File(PutBufferRef buffer);
   void Fill(DbClntPutBuffer& buffer, std::span<const SizedPut> puts, size_t size, bool callerWaits);
   void CheckMemoryLimits();
+  std::vector<AsyncTask> TakeThoseWithRoom();
   void SealLocked(PutBufferRef buffer);
   void OrderByKeys(const PutBufferRef& buffer);
   void OrderInFeed(const PutBufferRef& buffer);
@@ -74,6 +84,7 @@ class TableWriter {
   std::map<uint32_t, Ranges> open_;                        // by user
   std::map<uint64_t, PutBufferRef> sealed_;                // by ticket
   std::map<std::string, std::deque<PutBufferRef>> feeds_;  // those not done, the oldest first
+  std::deque<HeldBack> heldBack_;  // the oldest first; only while a sealed buffer is not done
   KeyOrder keyOrder_;
   uint64_t lastTicket_ = 0;
   uint64_t unflushedPutBytes_ = 0;   // of the open ones

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/tableapi/client.h"
 
+#include "fs/client/fileclient/cc/tableops/admin.h"
 #include "fs/client/fileclient/cc/tableops/put.h"
 #include "include/kivo/hb.h"
 
@@ -21,6 +22,9 @@ KivoDBClientHandle* KivoDBClientHandle::Create(ConnectionRef connection) {
 
 bool KivoDBClientHandle::enqueueOperation(ClientAsyncHandle* op, const TableRef* mutated,
                                           Ticket* ticket) {
+  // Puts that their table holds back have left the pool, but the limit is for them, too.
+  const size_t limit = getMaxThreadPoolQueueSize();
+  if (mutated && limit > 0 && apiCommonNumHeldBack(*(*mutated)->inode) >= limit) return false;
   // Counted first, and taken back if need be, so that no worker is woken with the lock held.
   {
     const Lock lock(clientHandleMtx_);

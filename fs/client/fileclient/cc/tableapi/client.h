@@ -28,8 +28,8 @@ class KivoDBClientHandle final : public KivoDBHandle,
 
   static KivoDBClientHandle* Create(ConnectionRef connection);
 
-  // Has the pool run an operation; false when too many wait there. For a mutation, of that table,
-  // *ticket is set before it runs.
+  // Has the pool run an operation; false when too many wait there, or puts for that table's memory.
+  // For a mutation, of that table, *ticket is set before it runs.
   [[nodiscard]] bool enqueueOperation(ClientAsyncHandle* op, const TableRef* mutated,
                                       Ticket* ticket);
   // Spares a put the way through the pool, if its buffer takes it at once and it would overtake no

@@ -60,12 +60,16 @@ void KivoDBMutationHandle::Run() {
 
 void KivoDBMutationHandle::Buffer() {
   ApiCommonPut* const row = put();
+  const auto again = [](void* self, int) { static_cast<KivoDBMutationHandle*>(self)->RunAgain(); };
+  // A retry had its room before.
+  if (!isRetry() && apiCommonHoldBack(row, *pelqInode->inode, again, this)) return;
   row->setNext(nullptr);
   holders_.store(2, std::memory_order_relaxed);
   size_t taken = 0;
   // A flush that waits for a retry has had its buffers sent already.
-  const int err = apiCommonPutOrDelete({&row, 1}, *pelqInode->inode,
-                                       {.shouldFlush = !bufferable || isRetry()}, &taken);
+  const int err = apiCommonPutOrDelete(
+      {&row, 1}, *pelqInode->inode,
+      {.shouldFlush = !bufferable || isRetry(), .canWaitForMemory = false}, &taken);
   LeftQueue();
   if (taken == 0) return Finish(PositiveCode(err));
   if (LetGo()) Finish(flushErr_);

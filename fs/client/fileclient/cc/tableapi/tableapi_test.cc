@@ -186,8 +186,7 @@ TEST_F(ApiTest, APutGoesPastThePoolOnlyWhileItsTableHasRoom) {
   cluster.Inject(kTableServers, PutProc, {0, [&](auto&) { stalled.wait(); }}, cluster.kAlways);
   const std::string value(100 << 10, 'v');
   std::deque<Answer> answers;
-  gate.Close();
-  do {
+  const auto isRefused = [&] {
     const hb_mutation_cb stored = [](int32_t err, hb_client_t, hb_put_t put, hb_result_t,
                                      void* to) {
       hb_mutation_destroy(put);
@@ -195,12 +194,20 @@ TEST_F(ApiTest, APutGoesPastThePoolOnlyWhileItsTableHasRoom) {
     };
     hb_mutation_send(client, NewPut("/t", "b", CellOf("f", "q", value)), stored,
                      &answers.emplace_back());
-  } while ((answers.back().calls() == 0 || answers.back().Wait() == 0) && answers.size() < 100);
+    return answers.back().calls() > 0 && answers.back().Wait() == ENOBUFS;
+  };
+  gate.Close();
+  while (answers.size() < 100 && !isRefused()) continue;
+  EXPECT_GT(answers.size(), 10u);
+  // The worker goes on to the next job, and the puts that it has left still count.
+  gate.Open();
+  gate.Close();
+  EXPECT_TRUE(isRefused());
   stalled.count_down();
   gate.Open();
-  EXPECT_GT(answers.size(), 10u);
   EXPECT_EQ(Await(hb_client_flush, client), 0);
-  for (Answer& answer : answers) EXPECT_EQ(answer.Wait(), &answer == &answers.back() ? ENOBUFS : 0);
+  EXPECT_EQ(std::ranges::count(answers, 0, &Answer::Wait), std::ssize(answers) - 2);
+  for (Answer& answer : answers) EXPECT_EQ(answer.calls(), 1);
   SetClientSettings(before);
 }
 

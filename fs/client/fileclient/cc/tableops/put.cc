@@ -88,7 +88,8 @@ int apiCommonPutOrDelete(std::span<ApiCommonPut* const> kivoPuts, Inode& table,
                          const PutOrDeleteOptions& options, size_t* numTaken) {
   PutBufferList used;
   const PutOptions how{.pbufs = options.shouldFlush ? &used : nullptr,
-                       .callerWaits = options.shouldFlush && options.shouldBlock};
+                       .callerWaits = options.shouldFlush && options.shouldBlock,
+                       .canWaitForMemory = options.canWaitForMemory};
   size_t taken = 0;
   const int refused = (options.isRowMut ? PutRowMutation : PutRows)(kivoPuts, table, how, &taken);
   if (numTaken) *numTaken = taken;
@@ -105,6 +106,16 @@ bool apiCommonPutAtOnce(ApiCommonPut* put, Inode& table, const Asker& writer, ui
   if (TableWriter::Of(table).AddAtOnce(writer, uid, put, size)) return true;
   put->releaseInternalReference();
   return false;
+}
+
+bool apiCommonHoldBack(ApiCommonPut* put, Inode& table, CallbackFunc again, void* arg) {
+  TableWriter* writer = TableWriter::IfBusy(table);
+  return writer && writer->HoldBack(RowSizeEstimate(*put), {again, arg});
+}
+
+size_t apiCommonNumHeldBack(Inode& table) {
+  TableWriter* writer = TableWriter::IfBusy(table);
+  return writer ? writer->NumHeldBack() : 0;
 }
 
 int apiCommonFlushPuts(Inode& table) {

@@ -11,9 +11,10 @@ class Inode;
 struct Asker;
 
 struct PutOrDeleteOptions {
-  bool shouldFlush = false;  // the buffers that took them are sent now,
-  bool shouldBlock = false;  // and waited for: their first error is the result
-  bool isRowMut = false;     // all change one row, in one request: all are taken, or none
+  bool shouldFlush = false;      // the buffers that took them are sent now,
+  bool shouldBlock = false;      // and waited for: their first error is the result
+  bool isRowMut = false;         // all change one row, in one request: all are taken, or none
+  bool canWaitForMemory = true;  // else apiCommonHoldBack has been asked
 };
 
 // Takes the puts in their order, up to the first that is refused, and returns the first error.
@@ -29,6 +30,14 @@ struct PutOrDeleteOptions {
 // back on this thread. False leaves the put to apiCommonPutOrDelete.
 [[nodiscard]] bool apiCommonPutAtOnce(ApiCommonPut* put, Inode& table, const Asker& writer,
                                       uint32_t uid);
+
+// For threads that serve all tables, which a table with too much on its way must not keep. True
+// while it has: then again(arg, 0) comes once, when there may be room for the put, and maybe before
+// this returns. Nothing else has happened to the put.
+[[nodiscard]] bool apiCommonHoldBack(ApiCommonPut* put, Inode& table, CallbackFunc again,
+                                     void* arg);
+// How many puts of the table wait so.
+[[nodiscard]] size_t apiCommonNumHeldBack(Inode& table);
 
 // Sends all buffered puts and waits for them. EIO at once if a flush has failed unheard.
 [[nodiscard]] int apiCommonFlushPuts(Inode& table);
