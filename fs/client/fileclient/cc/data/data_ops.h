@@ -40,6 +40,11 @@ Task<int> WriteBuffered(Op& op, Inode& inode, uint64_t startOff, std::span<const
 
 // ---- These give 0 or an error
 
+// For a read up to `last` whose server has no bytes from `from` on. It may know only what was
+// written under the fid of a chunk. Or somebody has cut the file, or this client's own bytes have
+// come since. If `sureEnd` is set behind `from`, the file goes on up to there: what a server still
+// does not have when it is asked again is a hole.
+Task<int> FindSureEnd(Op& op, Inode& inode, uint64_t from, uint64_t last, uint64_t* sureEnd);
 Task<int> DoWriteRPC(Op& op, Inode& inode, WriteFileRequest* request, bool allPagesFromShm,
                      std::span<const iovec> data, uint64_t offsetInPrimary, bool* releaseShmPages,
                      bool skipAttrUpdate = false, bool negatesNoServer = false);

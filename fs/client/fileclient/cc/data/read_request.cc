@@ -519,17 +519,9 @@ Task<int> ReadChunks(Op& op, Inode& inode, uint64_t startOff, std::span<const io
     if (reader.count() == piece.length) continue;
     const uint64_t from = startOff + done;
     if (from >= sureEnd) {
-      // The server may know only what was written under this fid. Or somebody has cut the file, or
-      // this client's own bytes have come since: then they are read now.
-      const uint64_t known = inode.fileSize();
-      if (!isWholeFile || from >= known || IsObject(inode)) break;
-      uint64_t version;
-      (void)co_await inode.CheckIfReadOverlapsWrite(op, from, startOff + length - 1, &version);
-      KivClntFileAttr now;
-      const GetAttrOptions fromServer{.skipCacheRead = true};
-      err = co_await ops::GetAttr(op, inode.primaryFid_, &now, fromServer);
+      if (!isWholeFile) break;
+      err = co_await ops::FindSureEnd(op, inode, from, startOff + length - 1, &sureEnd);
       if (err != 0) co_return -err;
-      sureEnd = std::min<uint64_t>(known, now.fileSize);
       if (from >= sureEnd) break;
       continue;
     }
@@ -570,6 +562,18 @@ Task<int> ops::FileRead(Op& op, Inode& inode, uint64_t startOff, std::span<const
 Task<int> ops::FrontEndRead(Op& op, Inode& inode, uint64_t startOff, std::span<const iovec> buffers,
                             bool* eof, ReadOptions options) {
   return ReadChunks(op, inode, startOff, buffers, eof, options, nullptr);
+}
+
+Task<int> ops::FindSureEnd(Op& op, Inode& inode, uint64_t from, uint64_t last, uint64_t* sureEnd) {
+  const uint64_t known = inode.fileSize();
+  if (from >= known || IsObject(inode)) co_return 0;
+  uint64_t version;
+  (void)co_await inode.CheckIfReadOverlapsWrite(op, from, last, &version);
+  KivClntFileAttr now;
+  const GetAttrOptions fromServer{.skipCacheRead = true};
+  if (int err = co_await GetAttr(op, inode.primaryFid_, &now, fromServer)) co_return err;
+  *sureEnd = std::min<uint64_t>(known, now.fileSize);
+  co_return 0;
 }
 
 Task<int> ops::ReadFid(Op& op, FidRead read, std::span<const iovec> buffers) {

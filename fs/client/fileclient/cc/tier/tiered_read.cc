@@ -36,13 +36,15 @@ constexpr struct Strategy {
 // Reads a range of one fid that lies within one run. No cluster that is good is fetched again.
 class ChunkRead {
  public:
+  // The file goes on for `sureLength` bytes at least, also where the file server has no more.
   ChunkRead(Inode& inode, const TieredChunk& chunk, bool isECTier, uint64_t offset,
-            std::span<const iovec> buffers, const ReadOptions& options)
+            std::span<const iovec> buffers, uint64_t sureLength, const ReadOptions& options)
       : inode_(inode),
         chunk_(chunk),
         isECTier_(isECTier),
         offset_(offset),
         buffers_(buffers),
+        sureLength_(sureLength),
         options_(options),
         count_(SizeOf(buffers)) {}
 
@@ -106,8 +108,12 @@ class ChunkRead {
                                      .forceSoftMount = options_.forceSoftMount}};
       const int got = co_await ops::ReadFid(op, read, into);
       if (got < 0) co_return got == -kErrTieredVolume || got == -ESTALE ? EFAULT : -got;
-      if (static_cast<uint32_t>(got) < length) {
-        count_ = token.at + got;
+      const uint32_t end = token.at + length;
+      const uint32_t arrived = token.at + got;
+      const uint32_t sure = std::clamp<uint64_t>(sureLength_, arrived, end);
+      if (arrived < sure) TieredHoleRead(blocks_->Result(arrived, sure - arrived));
+      if (sure < end) {
+        count_ = sure;
         for (StripeletTokenParam& behind : std::span(tokens_).subspan(i)) behind.done = true;
       }
     }
@@ -203,6 +209,7 @@ class ChunkRead {
   const bool isECTier_;
   const uint64_t offset_;
   const std::span<const iovec> buffers_;
+  const uint64_t sureLength_;
   const ReadOptions& options_;
 
   std::shared_ptr<const ClusterRun> run_;
@@ -221,6 +228,8 @@ Task<int> ReadPieces(Op& op, Inode& inode, uint64_t startOff, std::span<const io
   const uint64_t wanted = SizeOf(buffers);
   const uint64_t length = startOff < fileSize ? std::min(wanted, fileSize - startOff) : 0;
   const std::shared_ptr<TierState> state = TierState::Of(inode);
+
+  uint64_t sureEnd = 0;  // up to there the file goes on, also where a chunk's server has no more
 
   IOVHandler whole;
   whole.Init(buffers, wanted);
@@ -253,10 +262,15 @@ Task<int> ReadPieces(Op& op, Inode& inode, uint64_t startOff, std::span<const io
       co_return err;
     (void)co_await ops::UpdateTierReadAhead(op, inode, chunk, TieredChunkIndex(chunkSize, at),
                                             piece.offset, piece.length);
-    ChunkRead read(inode, chunk, isECTier, piece.offset, part, options);
+    ChunkRead read(inode, chunk, isECTier, piece.offset, part, std::max(sureEnd, at) - at, options);
     if (int err = co_await read.TieredChunkRead(op)) co_return err;
     *done += read.count();
-    if (read.count() < piece.length) break;
+    if (read.count() == piece.length) continue;
+    if (options.readFromFid) break;
+    const uint64_t from = startOff + *done;
+    if (int err = co_await ops::FindSureEnd(op, inode, from, startOff + length - 1, &sureEnd))
+      co_return err;
+    if (from >= sureEnd) break;
   }
   co_return 0;
 }

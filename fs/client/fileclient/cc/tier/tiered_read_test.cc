@@ -49,6 +49,7 @@ TEST_P(TierModel, HoldsWhatAStringHolds) {
   if (kind == kDirect) BecomeObjectStore(home, CLOUD_LIBRARY);
   const File file = Create("/f");
   file->inode().encryptOnWire_ = encrypted;
+  cluster.habits.endAtHoles = 1;
   std::string model;
   std::mt19937 random(kind * 4 + withCallback * 2 + encrypted);
   const auto below = [&](uint64_t limit) { return random() % limit; };
