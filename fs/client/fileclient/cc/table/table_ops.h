@@ -14,6 +14,9 @@ Task<int> GetTableAttr(Op& op, Fid table, bool wantUpstreams, bool wantLcFields,
 Task<int> LookupTabletRPC(Op& op, Inode& table, StringRef key, TabletEntry* tablet, bool isIncrBL);
 Task<int> DBGetRPC(Op& op, Inode& table, Fid tablet, GetRequest* req, GetResponse* resp, iovec* iov,
                    Arena* allocator);
+Task<int> DBMultiTabletGetRPC(Op& op, Inode& table, MultiTabletGetRequest* req,
+                              MultiTabletGetResponse* resp, IovArray* iovArray, Arena* allocator,
+                              RpcBinding* binding);
 Task<int> DBPutRPC(Op& op, Inode& table, Fid tablet, PutRequest* req, PutResponse* resp,
                    std::span<const iovec> rows);
 Task<int> DBScanRPC(Op& op, Inode& table, Fid tablet, ScanRequest* req, ScanResponse* resp,
