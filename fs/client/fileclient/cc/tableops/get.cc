@@ -326,7 +326,10 @@ int GetCall::Finish(int err) {
     }
   }
   if (err == 0 && !gets_.empty()) gets_[0]->setAllocator(std::exchange(arenaList_, nullptr));
-  if (updateSchema) (void)table.UpdateSchema();  // else the next reply asks for it again
+  if (updateSchema) {
+    Op op(table.client());
+    (void)op.Wait(ops::RefreshOldSchema(op, table, err));
+  }
   return err;
 }
 

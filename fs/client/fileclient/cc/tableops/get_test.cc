@@ -229,6 +229,24 @@ TEST_F(GetTest, ScannedRowsOutliveTheirScannerInBothForms) {
   EXPECT_EQ(found, Rows(rows.begin() + 3, rows.end()));
 }
 
+TEST_F(GetTest, ASilentServerOfTheSchemaKeepsNobodyFromTheAnswersOfOthers) {
+  Open();
+  Fill(1);
+  tables.ChangeSchema(fid, [](standin::Schema&) {});
+  cluster.Inject(kTableServers, ColumnFamilyScanProc, Fault::Ignore(), cluster.kAlways);
+  const auto start = std::chrono::steady_clock::now();
+  const Rows rows = Fill(3);
+  ExpectRows(apiCommonGet, rows);
+  ScanFrom scan;
+  KivoCResult row;
+  ApiCommonResult* const list[] = {&row};
+  int count;
+  EXPECT_EQ(apiCommonScanNext(list, *apiCommonGetScanner(&scan, *table), &count), 0);
+  EXPECT_EQ(count, 1);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  EXPECT_EQ(Calls(ColumnFamilyScanProc), 2) << "the first was that of the opening";
+}
+
 TEST_F(GetTest, AScanCountsTheRowsBeforeOneThatDoesNotDecode) {
   Open();
   Fill(3);
