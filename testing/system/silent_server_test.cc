@@ -205,6 +205,7 @@ class TableClient : public Host {
     PutAndGet("/far/t");
   }
   int Ask() override {
+    hb_multiget_send(client_, pelq::NewMultiGet("/far/t", manyKeys_), &AllAnswered, nullptr);
     for (int i = 0; i < kCalls; ++i) {
       hb_put_t put = pelq::NewPut("/far/t", kKey, kCell);
       hb_mutation_set_bufferable(put, false);
@@ -217,7 +218,7 @@ class TableClient : public Host {
     for (int i = 0; i < kMany; ++i) {
       hb_get_send(client_, pelq::NewGet("/far/t", "other"), &Answered, nullptr);
     }
-    return kCalls + 2 * kMany;
+    return 1 + kCalls + 2 * kMany;
   }
   void Use() override { PutAndGet("/t"); }
   void Close() override { EXPECT_EQ(pelq::Await(hb_client_destroy, idle_), 0); }
@@ -239,6 +240,12 @@ class TableClient : public Host {
     result ? hb_get_destroy(handle) : hb_mutation_destroy(handle);
     Ended(nullptr, 0);
   }
+  static void AllAnswered(int32_t err, hb_client_t, hb_multiget_t get, hb_result_t* rows, void*) {
+    EXPECT_EQ(err, 0);
+    for (int i = 0; i < pelq_multiget_get_batch_size(get); ++i) hb_result_destroy(rows[i]);
+    hb_multiget_destroy(get);
+    Ended(nullptr, 0);
+  }
   void PutAndGet(std::string_view table) {
     pelq::Answer stored;
     hb_put_t put = pelq::NewPut(table, kKey, kCell);
@@ -253,6 +260,8 @@ class TableClient : public Host {
 
   hb_connection_t connection_ = nullptr;
   hb_client_t client_ = nullptr, idle_ = nullptr;
+  // A request takes 100: they are more than a pool ever has threads.
+  const std::vector<std::string> manyKeys_ = std::vector<std::string>(15'000, "many");
 };
 
 void MakeTwo(int32_t (*create)(streams_config_t, void**), void** first, void** second) {

@@ -420,7 +420,7 @@ void PutFlush::Complete(int err) {
   CompletePuts(err);
   if (updateSchema_) {
     Op op(table_.client(), buffer_->writer);
-    (void)op.Wait(ops::UpdateSchema(op, table_));  // else the next reply asks for it again
+    (void)op.Wait(ops::RefreshOldSchema(op, table_));
   }
   if (const long millis = err == 0 ? timer_.Slow() : 0) {
     KTRACE(Client, Err, "FlushPut for table %s with fid %s took %ld ms", table_.name().c_str(),

@@ -160,7 +160,7 @@ Task<int> Scanner::Fetch(Op& op, const ScanHooks* hooks, int32_t* memory) {
     const int32_t added = AddToFetcherBufferList(std::move(buffer), hooks);
     if (memory) *memory = added;
   }
-  if (updateSchema) (void)co_await ops::UpdateSchema(op, table);  // else the next reply asks again
+  if (updateSchema) (void)co_await ops::RefreshOldSchema(op, table);
   if (const long millis = timer.Slow()) {
     KTRACE(Client, Err, "Scanner FetchData for table %s tablet %s took %ld ms",
            table.name().c_str(), Fid(scanReq_.tablet()).Text().c_str(), millis);

@@ -64,6 +64,8 @@ class RowData {
   [[nodiscard]] virtual int BeforeTry(RpcCallOptions* options) = 0;
   // For one that reads the reply's bytes itself: whether they were no message.
   virtual bool IsReplyUnreadable() const { return false; }
+  // Whether it takes long to do what follows: the reply's bytes are encrypted.
+  virtual bool IsReplySealed() const { return false; }
   // After a reply whose status is 0.
   [[nodiscard]] virtual int AfterReply(const char* /*name*/) { return 0; }
 
@@ -101,6 +103,7 @@ class RowsIn : public RowData {
   using RowData::RowData;
 
   int BeforeTry(RpcCallOptions* options) override;
+  bool IsReplySealed() const override { return described_ && described_->key; }
   // Decrypts them where they are. EPROTO when they are not what the message describes.
   int AfterReply(const char* name) override;
 

@@ -180,16 +180,23 @@ Task<int> ops::DBGetRPC(Op& op, Inode& table, Fid tablet, GetRequest* req, GetRe
 int TableClient::DBMultiTabletGetRPC(Inode& table, MultiTabletGetRequest* req,
                                      MultiTabletGetResponse* resp, IovArray* iovArray,
                                      Arena* allocator, RpcBinding* binding) {
-  if (iovArray->niovs() != 0) return EINVAL;
+  Op op(client());
+  return op.Wait(ops::DBMultiTabletGetRPC(op, table, req, resp, iovArray, allocator, binding));
+}
+
+Task<int> ops::DBMultiTabletGetRPC(Op& op, Inode& table, MultiTabletGetRequest* req,
+                                   MultiTabletGetResponse* resp, IovArray* iovArray,
+                                   Arena* allocator, RpcBinding* binding) {
+  if (iovArray->niovs() != 0) co_return EINVAL;
   if (!binding) {
     KTRACE(Client, Err, "DBMultiTabletGetRPC failed as null binding passed");
-    return -ENOENT;
+    co_return -ENOENT;
   }
   const SlowTimer timer;
   MultiGetRows data(req->requests_size(), *resp, *allocator);
-  Op op(client());
-  if (int err = op.Wait(CallTableServerOn(op, binding, kMultiTabletGet, req, resp, &data)))
-    return err;
+  if (int err = co_await CallTableServerOn(op, binding, kMultiTabletGet, req, resp, &data)) {
+    co_return err;
+  }
   if (const long millis = timer.Slow()) {
     KTRACE(Client, Err,
            "MultiTabletGetRPC to server %s for table %s with fid %s binding %p took %ld ms",
@@ -202,7 +209,7 @@ int TableClient::DBMultiTabletGetRPC(Inode& table, MultiTabletGetRequest* req,
     iovArray->AddIov(length != 0 ? next : nullptr, length);
     next += length;
   }
-  return 0;
+  co_return 0;
 }
 
 Task<int> ops::DBScanRPC(Op& op, Inode& table, Fid tablet, ScanRequest* req, ScanResponse* resp,

@@ -1,7 +1,10 @@
 #include "fs/client/fileclient/cc/table/schema.h"
 
+#include <thread>
+
 #include "fs/client/fileclient/cc/base/backoff.h"
-#include "fs/client/fileclient/cc/inode/inode.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/fileclient/cc/table/table_settings.h"
 #include "fs/client/fileclient/cc/table/table_state.h"
@@ -122,6 +125,43 @@ Task<int> ops::UpdateSchema(Op& op, Inode& table) {
 int TableInode::UpdateSchema() {
   Op op(inode().client());
   return op.Wait(ops::UpdateSchema(op, inode()));
+}
+
+static Task<int> UpdateAwaited(Op& op, InodeRef table) {
+  const int err = co_await ops::UpdateSchema(op, *table);
+  table->tableState().isSchemaAwaited = false;
+  co_return err;
+}
+
+static void StartUpdate(const Op& asker, Inode& table) {
+  TableState& state = table.tableState();
+  if (state.isSchemaAwaited.exchange(true)) return;
+  state.schemaAwaitedSince = std::chrono::steady_clock::now();
+  Op* op = new Op;
+  op->Enter(asker);
+  op->Start(QueueOf(table.primaryFid_), UpdateAwaited(*op, InodeRef::Of(table)), &Op::Delete, op,
+            {.asIfWaiting = true, .stop = &asker.client().closeInProgress});
+}
+
+Task<int> ops::RefreshOldSchema(Op& op, Inode& table, int err) {
+  using namespace std::chrono_literals;
+  if (err != 0) co_return co_await UpdateSchema(op, table);
+  StartUpdate(op, table);
+  const TableState& state = table.tableState();
+  const auto isOver = [&] {
+    const auto since = state.schemaAwaitedSince.load();
+    return !state.isSchemaAwaited || std::chrono::steady_clock::now() - since > 1s;
+  };
+  (void)co_await GoHome(op);
+  for (auto pause = 1ms; !isOver() && !op.IsStopped(); pause *= 2) {
+    if (op.waits()) {
+      std::this_thread::sleep_for(pause);
+      continue;
+    }
+    (void)co_await op.Park(
+        [&] { GlobalDispatch::AddTimed(pause.count(), &Driver::Resume, &op, 0, op.timer()); });
+  }
+  co_return 0;
 }
 
 bool TableInode::needsSchemaRefresh() const {

@@ -119,6 +119,7 @@ Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, RowDa
     err = -PositiveCode(err);
   }
   if (err == 0) err = unjudged;
+  if (err == 0 && data && data->IsReplySealed()) (void)co_await GoAside(op);
   if (err == 0 && data) err = data->AfterReply(proc.name);
   KTRACE(Client, Debug, "-- Exit %s -- %s, error = %s(%d)", proc.name, fid.Text().c_str(),
          STRERROR(err), err);
@@ -142,6 +143,7 @@ Task<int> RunTableCallOn(Op& op, RpcBinding* binding, TableProc proc, Exchange e
     const bool isWorthATry = co_await op.RenewLeave();
     if (!isWorthATry) break;
   }
+  if (err == 0 && data && data->IsReplySealed()) (void)co_await GoAside(op);
   if (err == 0 && data) err = data->AfterReply(proc.name);
   KTRACE(Client, Debug, "-- Exit %s to server %s -- error=%s(%d)", proc.name,
          binding->GetPeerSockAddr().c_str(), STRERROR(err), err);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <map>
 #include <memory>
@@ -81,6 +82,8 @@ struct TableState {
   std::atomic<uint64_t> schemaVersion = 0;
   std::atomic<uint64_t> schemaVersionPri = 0;
   std::atomic<uint64_t> lastSchemaUpdateTime = 0;
+  std::atomic<bool> isSchemaAwaited = false;  // by an operation of RefreshOldSchema,
+  std::atomic<std::chrono::steady_clock::time_point> schemaAwaitedSince = {};  // the last one
   std::atomic<bool> enabled = true;  // a mark that programs set and read; it hinders nothing
   std::atomic<bool> json = false;
   std::atomic<bool> skarel = false;

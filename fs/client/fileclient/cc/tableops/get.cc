@@ -5,15 +5,16 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_stats.h"
+#include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
-#include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/table/reroute.h"
 #include "fs/client/fileclient/cc/table/table_call.h"
 #include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/client/fileclient/cc/tableops/get_call.h"
 #include "fs/common/errors.h"
+#include "fs/common/guarded.h"
 #include "fs/common/memory/arena.h"
 
 namespace kivo::fs {
@@ -23,42 +24,55 @@ ClientStats& Counters() { return clientStats.load(std::memory_order_acquire)->cl
 
 }  // namespace
 
-// Sends one batch, and then those into which its refused rows go, on one thread.
+// Sends one batch, and then those into which its refused rows go, one after the other.
 class GetCall::Run {
  public:
   explicit Run(GetCall& call) : call_(call), table_(call.table), reroute_(call.table) {}
 
-  void BatchedGetCB(BatchedGetOp* first) {
-    for (ops_ = {first}; !ops_.empty();) {
-      int err = call_.error_;
+  Task<int> BatchedGetCB(Op& op, BatchedGetOp* first) {
+    int err = 0;
+    for (ops_ = {first}; err == 0 && !ops_.empty();) {
+      err = call_.error_;
       if (err != 0) {
         KTRACE(ApiCommon, Err, "Some BatchedGetOp thread hit an error: %s(%d)", STRERROR(err), err);
-      } else {
-        BatchedGetOp& op = *ops_.back();
-        ops_.pop_back();
-        if ((err = Ask(op)) == 0) continue;
-        call_.error_ = err;
-        ops_.push_back(&op);
+        break;
       }
-      KTRACE(ApiCommon, Err, "Failed to return %zu gets in ops in this get callback", ops_.size());
-      return;
+      BatchedGetOp* const batch = ops_.back();
+      ops_.pop_back();
+      err = co_await Ask(op, *batch);
+      if (err != 0) ops_.push_back(batch);
     }
+    if (err == 0) co_return 0;
+    call_.error_ = err;
+    KTRACE(ApiCommon, Err, "Failed to return %zu gets in ops in this get callback", ops_.size());
+    co_return err;
   }
 
  private:
-  int Ask(BatchedGetOp& op) {
-    Op thread(table_.client());
-    int err = op.result ? *std::exchange(op.result, {}) : thread.Wait(call_.Send(thread, op));
-    if (err == 0) return TakeReply(op);
+  Task<int> Ask(Op& op, BatchedGetOp& batch) {
+    int err = co_await call_.Send(op, batch);
+    if (err == 0) {
+      std::vector<int> moved;
+      err = Guarded([&] { return TakeReply(batch, &moved); });
+      if (err != 0 || moved.empty()) co_return err;
+      err = co_await Regroup(op, ERANGE, batch, moved);
+      if (err == 0) co_return 0;
+      KTRACE(ApiCommon, Err,
+             "get ERANGE error for table %s, during new splitOp creation, return failure",
+             table_.name().c_str());
+      KTRACE(ApiCommon, Err, "Failed to return %zu rows in splitOp in this get callback",
+             moved.size());
+      co_return err;
+    }
     if (Reroute::Moved(err)) {
-      const int moved = std::exchange(err, Regroup(err, op, op.getIdxs));
-      if (err == 0) return 0;
-      if (err != moved) {
+      const int failed = co_await Regroup(op, err, batch, batch.getIdxs);
+      if (failed == 0) co_return 0;
+      if (failed != err) {
         KTRACE(ApiCommon, Err,
                "DBGetRPC for table %s received rpc with ESTALE error, refresh with GetTabletEntry "
                "failed",
                table_.name().c_str());
-        return err;
+        co_return failed;
       }
     }
     if (err == EOPNOTSUPP) {
@@ -67,10 +81,11 @@ class GetCall::Run {
     }
     KTRACE(ApiCommon, Err, "Error in DBGetRPC for table %s, error: %s(%d)", table_.name().c_str(),
            STRERROR(err), err);
-    return err;
+    co_return err;
   }
 
-  int TakeReply(BatchedGetOp& op) {
+  // `moved` becomes the rows that the batch's tablet no longer has.
+  int TakeReply(BatchedGetOp& op, std::vector<int>* moved) {
     const int rows = op.getResp.rows_size();
     if (static_cast<size_t>(rows) != op.getIdxs.size()) {
       KTRACE(ApiCommon, Err,
@@ -82,7 +97,6 @@ class GetCall::Run {
     const SlowTimer timer;
     Counters().getnumrows += rows;
     std::vector<int> large;
-    std::vector<int> moved;
     for (int i = 0; i < rows; ++i) {
       const GetResponse::Row& answer = op.getResp.rows(i);
       const int row = op.getIdxs[i];
@@ -90,7 +104,7 @@ class GetCall::Run {
         call_.rows[row].answer = &answer;
         call_.rows[row].data = op.data;
       } else if (answer.row_status() == EFBIG || answer.row_status() == ERANGE) {
-        (answer.row_status() == EFBIG ? large : moved).push_back(row);
+        (answer.row_status() == EFBIG ? large : *moved).push_back(row);
       } else {
         return RowFailed(row, answer.row_status());
       }
@@ -110,15 +124,7 @@ class GetCall::Run {
       ops_.push_back(call_.NewBatch(op.tablet));
       ops_.back()->getIdxs = std::move(large);
     }
-    const int err = moved.empty() ? 0 : Regroup(ERANGE, op, moved);
-    if (err != 0) {
-      KTRACE(ApiCommon, Err,
-             "get ERANGE error for table %s, during new splitOp creation, return failure",
-             table_.name().c_str());
-      KTRACE(ApiCommon, Err, "Failed to return %zu rows in splitOp in this get callback",
-             moved.size());
-    }
-    return err;
+    return 0;
   }
 
   int RowFailed(int row, int status) const {
@@ -135,9 +141,11 @@ class GetCall::Run {
   }
 
   // The batch's tablet no longer has these rows.
-  int Regroup(int moved, const BatchedGetOp& op, std::span<const int> rows) {
-    if (int err = reroute_.Follow(moved, *op.tablet, call_.rows[rows[0]].asked.key())) return err;
-    return call_.Group(rows, &ops_);
+  Task<int> Regroup(Op& op, int moved, const BatchedGetOp& batch, std::span<const int> rows) {
+    const StringRef key = call_.rows[rows[0]].asked.key();
+    if (int err = co_await reroute_.Judge(op, moved, *batch.tablet, key)) co_return err;
+    (void)co_await Delay(op, reroute_.delay());
+    co_return co_await call_.Group(op, rows, &ops_);
   }
 
   GetCall& call_;
@@ -177,35 +185,29 @@ void GetCall::Prepare() {
   }
 }
 
-void GetCall::FanOut(size_t count, const std::function<void(size_t)>& run) {
-  // A thread of the queue must not wait for the queue.
-  const size_t here = WriteQueue::IsOnFlusher() ? count : std::min<size_t>(count, 1);
-  const std::atomic<bool>* const stop = StopsWith::Current();
-  std::vector<AsyncReqBuffer> others;
-  others.reserve(count - here);
-  // Whichever job runs out of memory, all are waited for: they use this stack.
-  const auto guarded = [this](const auto& work) {
-    try {
-      work();
-    } catch (const std::bad_alloc&) {
-      error_ = ENOMEM;
-    }
+void GetCall::FanOut(size_t count, const std::function<Task<int>(Op&, size_t)>& ask) {
+  std::atomic<size_t> next = 0;
+  const auto work = [&](Op& op) -> Task<int> {
+    for (size_t i = next++; i < count; i = next++) (void)co_await ask(op, i);
+    co_return 0;
   };
-  const Asker caller{here < count ? SaveThreadLocalUserInfo() : std::nullopt, nullptr};
-  guarded([&] {
-    for (size_t i = here; i < count; ++i) {
-      others.push_back(g_WriteQueue.ScheduleAsyncRequest([this, &caller, &run, &guarded, i, stop] {
-        const StopsWith ends(stop);
-        guarded([&] {
-          const Op op(table.client(), caller);
-          const Op::OnThread asCaller(op);
-          run(i);
-        });
-      }));
-    }
-    for (size_t i = 0; i < here; ++i) run(i);
-  });
-  for (const AsyncReqBuffer& other : others) other.WaitOnCompletion();
+  const auto ended = [](void* arg, int) {
+    auto* call = static_cast<GetCall*>(arg);
+    std::lock_guard lock(call->mutex_);
+    if (--call->numOthers_ == 0) call->othersEnded_.NotifyAll();
+  };
+  const bool mayWait = !KivoThreadPool::IsOnClientQueue();
+  std::vector<Op> others(mayWait && count > 1 ? std::min(count, kMostAtOnce) - 1 : 0);
+  numOthers_ = others.size();
+  for (Op& other : others) {
+    other.Enter(table.client());
+    other.Start(QueueOf(table.primaryFid_), work(other), ended, this,
+                {.asIfWaiting = true, .readsAhead = true, .stop = StopsWith::Current()});
+  }
+  Op op(table.client());
+  if (int err = op.Wait(work(op))) error_ = err;
+  std::unique_lock lock(mutex_);
+  othersEnded_.WaitUntil(lock, [this] { return numOthers_ == 0; });
 }
 
 Arena* GetCall::getNewArena(StatCounter ClientStats::* counter) {
@@ -224,14 +226,14 @@ GetCall::BatchedGetOp* GetCall::NewBatch(TabletRef tablet) {
 }
 
 // Each tablet has one batch that takes rows, so keys in any order cost the same requests.
-int GetCall::Group(std::span<const int> wanted, Batches* batches) {
+Task<int> GetCall::Group(Op& op, std::span<const int> wanted, Batches* batches) {
   std::unordered_map<const TabletEntry*, BatchedGetOp*> open;  // but for the current one
   BatchedGetOp* batch = nullptr;
   for (const int row : wanted) {
     const StringRef key = rows[row].asked.key();
     if (!batch || !batch->tablet->Holds(key) || batch->getIdxs.size() == kMostRows) {
       TabletRef tablet;
-      if (int err = table.GetTabletEntry(key, &tablet)) return err;
+      if (int err = co_await ops::GetTabletEntry(op, table, key, &tablet)) co_return err;
       if (batch) open[batch->tablet.get()] = batch;
       const auto found = open.find(tablet.get());
       const bool hasRoom = found != open.end() && found->second->getIdxs.size() < kMostRows;
@@ -239,7 +241,7 @@ int GetCall::Group(std::span<const int> wanted, Batches* batches) {
     }
     batch->getIdxs.push_back(row);
   }
-  return 0;
+  co_return 0;
 }
 
 Task<int> GetCall::Send(Op& op, BatchedGetOp& batch) {
@@ -258,47 +260,59 @@ Task<int> GetCall::Send(Op& op, BatchedGetOp& batch) {
   co_return err;
 }
 
-Task<int> GetCall::FlushAndSend(Op& op, BatchedGetOp& batch) {
+Task<int> GetCall::Ask(Op& op, BatchedGetOp* batch) {
+  Run run(*this);
+  co_return co_await run.BatchedGetCB(op, batch);
+}
+
+std::vector<int> GetCall::AllRows() const {
+  std::vector<int> all(rows.size());
+  std::iota(all.begin(), all.end(), 0);
+  return all;
+}
+
+Task<int> GetCall::FlushAndAsk(Op& op) {
   for (size_t i = 0; options_.shouldFlush && i < rows.size(); ++i) {
     (void)co_await ops::FlushRange(op, table,
                                    rows[i].asked.key());  // fails in no started operation
   }
-  co_return co_await Send(op, batch);
+  const std::vector<int> all = AllRows();
+  Batches batches;
+  if (int err = co_await Group(op, all, &batches)) co_return err;
+  const auto ask = [&](Op& each, size_t i) { return Ask(each, batches[i]); };
+  co_return co_await Parallel(op, batches.size(), kMostAtOnce, ask);
 }
 
 bool GetCall::AskAway(CallbackFunc cb, void* arg) {
   constexpr int kMost = 10'000;  // under way at once
   static std::atomic<int> numAway = 0;
+  if (numAway >= kMost) return false;
   Copy();
-  std::vector<int> all(rows.size());
-  std::iota(all.begin(), all.end(), 0);
-  error_ = Group(all, &first_);
-  if (error_ != 0 || first_.size() != 1 || numAway >= kMost) return false;
   ++numAway;
   answered_ = {cb, arg};
   const auto ended = [](void* arg, int result) {
     auto* call = static_cast<GetCall*>(arg);
     --numAway;
-    call->first_[0]->result = result;
+    call->error_ = result;
     call->answered_.func(call->answered_.arg, 0);
   };
   away_ = std::make_unique<Op>(table.client());
-  away_->Start(QueueOf(table.primaryFid_), FlushAndSend(*away_, *first_[0]), ended, this,
-               {.asIfWaiting = true});
+  away_->Start(QueueOf(table.primaryFid_), FlushAndAsk(*away_), ended, this, {.asIfWaiting = true});
   return true;
 }
 
 int GetCall::GetFromTablets(std::span<const int> wanted) {
   const SlowTimer timer;
-  Batches batches = std::exchange(first_, {});
   if (int err = error_) return err;
-  if (int err = batches.empty() ? Group(wanted, &batches) : 0) return err;
+  Batches batches;
+  Op op(table.client());
+  if (int err = op.Wait(Group(op, wanted, &batches))) return err;
   if (const long millis = batches.empty() ? 0 : timer.Slow()) {
     KTRACE(ApiCommon, Err, "Get() batching for table %s with fid %s, tablet %s took %ld ms",
            table.name().c_str(), table.primaryFid_.Text().c_str(),
            batches.back()->tablet->fid.Text().c_str(), millis);
   }
-  FanOut(batches.size(), [&](size_t i) { Run(*this).BatchedGetCB(batches[i]); });
+  FanOut(batches.size(), [&](Op& each, size_t i) { return Ask(each, batches[i]); });
   return error_;
 }
 
@@ -312,7 +326,10 @@ int GetCall::Finish(int err) {
     }
   }
   if (err == 0 && !gets_.empty()) gets_[0]->setAllocator(std::exchange(arenaList_, nullptr));
-  if (updateSchema) (void)table.UpdateSchema();  // else the next reply asks for it again
+  if (updateSchema) {
+    Op op(table.client());
+    (void)op.Wait(ops::RefreshOldSchema(op, table, err));
+  }
   return err;
 }
 
@@ -322,11 +339,7 @@ int apiCommonGet(std::span<ApiCommonGet* const> kivoGets, Inode& table, const Ge
   return call.GetAll();
 }
 
-int GetCall::GetAll() {
-  std::vector<int> all(rows.size());
-  std::iota(all.begin(), all.end(), 0);
-  return Finish(GetFromTablets(all));
-}
+int GetCall::GetAll() { return Finish(away_ ? error_.load() : GetFromTablets(AllRows())); }
 
 void apiCommonFreeArenas(Arena* head) {
   while (head) {

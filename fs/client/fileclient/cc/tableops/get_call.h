@@ -1,12 +1,11 @@
-// What the two ways to get rows have in common: the rows that are asked for, the threads that ask,
-// the memory of the replies, and the delivery.
+// What the two ways to get rows have in common: the rows that are asked for, the requests side by
+// side, the memory of the replies, and the delivery.
 #pragma once
 
 #include <atomic>
 #include <functional>
 #include <list>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 #include "fs/client/fileclient/cc/base/op.h"
@@ -20,7 +19,8 @@ namespace kivo::fs {
 // Each row belongs to one request, and so to one thread, at a time.
 class GetCall {
  public:
-  static constexpr int kMostRows = 100;  // of a request
+  static constexpr int kMostRows = 100;       // of a request
+  static constexpr size_t kMostAtOnce = 128;  // requests of a call
 
   struct Row {
     GetRequest::Row asked;  // lent to the request that carries it
@@ -36,11 +36,11 @@ class GetCall {
 
   // Copies what the gets ask for, and flushes the puts of their keys.
   void Prepare();
-  // Calls run(0) on this thread and run(1) ... on those of the write queue, all in the caller's
-  // name, and waits for them.
-  void FanOut(size_t count, const std::function<void(size_t)>& run);
-  // If all rows lie in one tablet, prepares and asks it without a thread: cb(arg, 0) comes once,
-  // and GetAll is to follow. Else false: so is Prepare, before that.
+  // Awaits ask(op, 0) to ask(op, count - 1) side by side, all in the caller's name. This thread
+  // takes its share, and no other is held while a server is asked: `ask` also runs on RPC threads.
+  void FanOut(size_t count, const std::function<Task<int>(Op&, size_t)>& ask);
+  // Prepares and asks without a thread: cb(arg, 0) comes once, and GetAll is to follow. Or false,
+  // when too many do: so is Prepare, before that.
   bool AskAway(CallbackFunc cb, void* arg);
   // Asks for all rows, and finishes.
   [[nodiscard]] int GetAll();
@@ -63,29 +63,31 @@ class GetCall {
     std::vector<int> getIdxs;
     GetResponse getResp;
     iovec data = {};
-    std::optional<int> result = {};  // of a request without a thread
   };
   using Batches = std::vector<BatchedGetOp*>;
   class Run;
 
   BatchedGetOp* NewBatch(TabletRef tablet);
-  int Group(std::span<const int> wanted, Batches* batches);
+  std::vector<int> AllRows() const;
+  Task<int> Group(Op& op, std::span<const int> wanted, Batches* batches);
   Task<int> Send(Op& op, BatchedGetOp& batch);
-  Task<int> FlushAndSend(Op& op, BatchedGetOp& batch);
+  Task<int> Ask(Op& op, BatchedGetOp* batch);
+  Task<int> FlushAndAsk(Op& op);
   void Copy();
 
   const std::span<ApiCommonGet* const> gets_;
   const GetOptions options_;
-  std::atomic<int> error_ = 0;  // stops all threads at their next request
+  std::atomic<int> error_ = 0;  // stops all batches at their next request
 
   // Of AskAway.
-  Batches first_;
   AsyncTask answered_;
   std::unique_ptr<Op> away_;
 
   std::mutex mutex_;  // guards what follows
   Arena* arenaList_ = nullptr;
   std::list<BatchedGetOp> batches_;
+  size_t numOthers_ = 0;  // operations of FanOut that have not ended
+  Condition othersEnded_;
 };
 
 }  // namespace kivo::fs

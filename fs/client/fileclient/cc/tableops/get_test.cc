@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/tableops/scan.h"
 #include "fs/client/fileclient/cc/tablerows/get.h"
+#include "testing/seal.h"
 
 namespace kivo::fs::test {
 namespace {
@@ -17,7 +18,8 @@ std::string ValueIn(const KivoCResult& row) {
 
 class GetTest : public TableTest {
  protected:
-  GetTest() : TableTest({.servers = 2}) {}
+  explicit GetTest(std::string serverKey = {})
+      : TableTest({.servers = 2, .serverKey = std::move(serverKey)}) {}
 
   // The results are read when their gets are gone.
   int Read(Operation operation, const Rows& wanted, Rows* found, const GetOptions& options = {},
@@ -46,7 +48,8 @@ class GetTest : public TableTest {
 
   // Two tablets of 125 rows on one server and one of 50 on the other, asked for in no order.
   Rows FillThreeTablets() {
-    Open({.splits = {KeyOf(125), KeyOf(250)}});
+    const bool isSecure = !cluster.options().serverKey.empty();
+    Open({.splits = {KeyOf(125), KeyOf(250)}, .wireSecure = isSecure});
     Rows rows = Fill(300);
     const auto serverOf = [&](int row) {
       RpcBinding* binding = nullptr;
@@ -67,6 +70,16 @@ TEST_F(GetTest, KeysInAnyOrderCostOneRequestForEachTabletAndHundredRows) {
   ExpectRows(apiCommonGet, rows);
   EXPECT_EQ(Calls(GetProc), 5);
   ExpectRows(apiCommonGet, {});
+}
+
+struct SecureGetTest : GetTest {
+  SecureGetTest() : GetTest(standin::RandomBytes(standin::kKeySize)) {}
+};
+
+TEST_F(SecureGetTest, EncryptedRowsOfManyTabletsAreRead) {
+  const Rows rows = FillThreeTablets();
+  ExpectRows(apiCommonGet, rows);
+  ExpectRows(apiCommonMultiTabletGet, rows);
 }
 
 TEST_F(GetTest, RowsAreFoundAfterSplitsMovesAndRepliesWithoutRoom) {
@@ -214,6 +227,24 @@ TEST_F(GetTest, ScannedRowsOutliveTheirScannerInBothForms) {
   Rows found;
   for (size_t i = 0; i < total; ++i) found.emplace_back(results[i].rowKey, ValueIn(results[i]));
   EXPECT_EQ(found, Rows(rows.begin() + 3, rows.end()));
+}
+
+TEST_F(GetTest, ASilentServerOfTheSchemaKeepsNobodyFromTheAnswersOfOthers) {
+  Open();
+  Fill(1);
+  tables.ChangeSchema(fid, [](standin::Schema&) {});
+  cluster.Inject(kTableServers, ColumnFamilyScanProc, Fault::Ignore(), cluster.kAlways);
+  const auto start = std::chrono::steady_clock::now();
+  const Rows rows = Fill(3);
+  ExpectRows(apiCommonGet, rows);
+  ScanFrom scan;
+  KivoCResult row;
+  ApiCommonResult* const list[] = {&row};
+  int count;
+  EXPECT_EQ(apiCommonScanNext(list, *apiCommonGetScanner(&scan, *table), &count), 0);
+  EXPECT_EQ(count, 1);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  EXPECT_EQ(Calls(ColumnFamilyScanProc), 2) << "the first was that of the opening";
 }
 
 TEST_F(GetTest, AScanCountsTheRowsBeforeOneThatDoesNotDecode) {

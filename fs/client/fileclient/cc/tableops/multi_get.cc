@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/table/table_call.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/client/fileclient/cc/tableops/get_call.h"
 #include "fs/common/errors.h"
@@ -37,7 +38,7 @@ class MultiTabletGet {
       KTRACE(ApiCommon, Err, "MultiTabletGet() batching for table %s with fid %s took %ld ms",
              table_.name().c_str(), table_.primaryFid_.Text().c_str(), millis);
     }
-    call_.FanOut(ops_.size(), [this](size_t i) { MultiTabletGetCB(*ops_[i]); });
+    call_.FanOut(ops_.size(), [this](Op& op, size_t i) { return MultiTabletGetCB(op, *ops_[i]); });
   }
 
  private:
@@ -85,18 +86,22 @@ class MultiTabletGet {
     ++op.totalRows;
   }
 
-  void MultiTabletGetCB(MultiTabletGetOp& op) {
+  Task<int> MultiTabletGetCB(Op& op, MultiTabletGetOp& asked) {
     IovArray data;
-    const int err =
-        table_.client().DBMultiTabletGetRPC(table_, &op.request, &op.reply, &data,
-                                            call_.getNewArena(&ClientStats::mtgaalloc), op.binding);
-    if (op.reply.schemaversionold()) call_.updateSchema = true;
-    if (err == ENOSYS) return;  // an older server
-    if (err != 0) {
+    const int err = co_await ops::DBMultiTabletGetRPC(
+        op, table_, &asked.request, &asked.reply, &data, call_.getNewArena(&ClientStats::mtgaalloc),
+        asked.binding);
+    if (asked.reply.schemaversionold()) call_.updateSchema = true;
+    if (err == 0) {
+      TakeReply(asked, data);
+    } else if (err != ENOSYS) {  // that is an older server
       KTRACE(ApiCommon, Err, "Error in DBMultiTabletGetRPC for table %s error: %s (%d)",
              table_.name().c_str(), STRERROR(err), err);
-      return;
     }
+    co_return 0;
+  }
+
+  void TakeReply(const MultiTabletGetOp& op, IovArray& data) {
     const SlowTimer timer;
     int rowsRead = 0;
     for (int part = 0; part < std::min<int>(op.reply.responses_size(), op.tablets.size()); ++part) {

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/putbuffer/encode.h"
 #include "fs/client/fileclient/cc/table/error_text.h"
 #include "fs/client/fileclient/cc/table/reroute.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/client/fileclient/cc/tableops/put.h"
 #include "fs/common/compress/checksum.h"
@@ -75,7 +76,10 @@ int OnTabletOf(Inode& table, StringRef key, bool flushFirst, const RowOpTexts& t
                                       : reroute.Follow(ERANGE, *tablet, key);
     }
   }
-  if (schemaOld) (void)table.UpdateSchema();  // else the next reply asks for it again
+  if (schemaOld) {
+    Op op(table.client());
+    (void)op.Wait(ops::RefreshOldSchema(op, table, err));
+  }
   return err;
 }
 
