@@ -154,9 +154,9 @@ TEST_F(Group, AnExpelledMemberCannotUndoACommitOfHisSuccessor) {
   });
   ASSERT_EQ(expelled->SubscribeTopics(std::vector<StringRef>{"/s:t"}, commit), 0);
   Read(*expelled, 6);
-  streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::milliseconds(1); });
   // Without answers, for a member that is refused joins again, and may get its partitions back.
   cluster.Inject(kStreamServers, ListenerHeartbeatProc, Fault::Ignore(), cluster.kAlways);
+  streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::milliseconds(1); });
   const Consumer successor = Subscribed();
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   Read(*successor, 6);
