@@ -65,5 +65,7 @@ function(kivo_test NAME)
   add_executable(${NAME} ${ARG_SOURCES})
   target_link_libraries(${NAME} PRIVATE kivo_flags kivo_clock ${ARG_LINK} GTest::gtest_main)
   kivo_precompile(${NAME})
+  # At a fixed address a program has nothing to relocate, which was half of what a short test took.
+  target_link_options(${NAME} PRIVATE -no-pie)
   gtest_discover_tests(${NAME} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${NAME})
 endfunction()
