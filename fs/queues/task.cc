@@ -70,6 +70,7 @@ int Driver::Wait(Task<int> task) {
 }
 
 void Driver::Start(uint32_t home, Task<int> task, CallbackFunc done, void* arg, bool postFirst) {
+  const NotCancelled untilItParks;
   home_ = home;
   done_ = done;
   doneArg_ = arg;

@@ -40,6 +40,22 @@ TEST(Task, AwaitsNeitherGrowTheStackNorSpoilFrames) {
   EXPECT_EQ(op.Wait(Task<int>::Ready(7)), 7);
 }
 
+Task<int> EndsCancelledThreads(Driver&) {
+  pthread_testcancel();
+  co_return 7;
+}
+
+TEST(Task, IsNotCutShortWhenItsThreadIsCancelled) {
+  int result = 0;
+  std::thread([&] {
+    pthread_cancel(pthread_self());
+    Driver op;
+    const auto done = [](void* result, int value) { *static_cast<int*>(result) = value; };
+    op.Start(GlobalDispatch::CpuQ_Kafka, EndsCancelledThreads(op), done, &result);
+  }).join();
+  EXPECT_EQ(result, 7);
+}
+
 struct Gate {
   Task<int> Pass(Driver& op, int who) {
     std::unique_lock lock(mutex);

@@ -4,6 +4,7 @@
 #include <sys/eventfd.h>
 
 #include "fs/common/futex.h"
+#include "fs/common/thread.h"
 #include "fs/queues/dispatch.h"
 #include "fs/rpc/rpc_trace.h"
 
@@ -35,10 +36,15 @@ void EventLoop::Remove(int socket, SocketHandler* handler) {
   }
 }
 
-// Every write is an edge, so nobody has to read the eventfd.
-void EventLoop::Wake() { eventfd_write(wakeUp_.get(), 1); }
+// Every write is an edge, so nobody has to read the eventfd. A host's thread that ended here would
+// leave the loop asleep for good: the next ones that post take it for awake.
+void EventLoop::Wake() {
+  const NotCancelled untilItIsAwake;
+  eventfd_write(wakeUp_.get(), 1);
+}
 
 bool EventLoop::RunInPlace(int instance, uint32_t queue, bool (*step)(void*), void* arg) {
+  const NotCancelled inTheLoopsPlace;
   const std::unique_lock lock(awake_, std::try_to_lock);
   return lock && GlobalDispatch::RunInPlace(instance, queue, step, arg);
 }

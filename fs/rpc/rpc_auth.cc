@@ -229,34 +229,61 @@ void RpcPeer::StartAuthentication(RpcConnection* conn) {
     std::unique_ptr<AuthenticationWA> auth(static_cast<AuthenticationWA*>(arg));
     if (auth->peer->epoch_ == auth->epoch) auth->peer->ConnectionAuthenticated(*auth, err);
   };
-  module_.RememberWA(&wa, timeoutSeconds_ * uint64_t{1000});
+  wa.options.timeoutSeconds = timeoutSeconds_;
+  AwaitHandshake(&wa);
+  conn->inHandshake_ = true;
   conn->Queue(&wa);
 }
 
+// Gives the handshake the next part of a call's time, of which its options hold the rest.
+void RpcPeer::AwaitHandshake(RpcWorkArea* wa) {
+  const uint32_t part = std::min(wa->options.timeoutSeconds, handshakeSeconds_.load());
+  wa->options.timeoutSeconds -= part;
+  module_.ForgetWA(wa);
+  module_.RememberWA(wa, part * uint64_t{1000});
+}
+
+// The handshake has had a part of its time. Another connection may fare better by now.
+bool RpcPeer::GoesOnWithHandshake(RpcWorkArea* wa) {
+  if (wa->options.timeoutSeconds == 0) return false;
+  AuthenticateNext();
+  AwaitHandshake(wa);
+  return true;
+}
+
+void RpcPeer::AuthenticateNext() {
+  const auto next = std::ranges::find_if(connections_, [](const auto& conn) {
+    return conn->connectState_ == Authenticating && !conn->inHandshake_;
+  });
+  if (next != connections_.end()) StartAuthentication(next->get());
+}
+
 void RpcPeer::ConnectionAuthenticated(const AuthenticationWA& auth, int err) {
-  if (connectState_ != Authenticating) return;
+  const auto found = std::ranges::find_if(
+      connections_, [&](const auto& conn) { return conn.get() == auth.rpcWA.conn; });
+  RpcConnection* const conn = found == connections_.end() ? nullptr : found->get();
+  const bool isLate = connectState_ == Connected;  // others serve the calls, which it may join
+  if (connectState_ != Authenticating && !(isLate && conn)) return;
   const AuthenticationResp& response = auth.response;
   if (!err) err = response.has_status() ? response.status() : EINVAL;
   if (!err && !(response.has_challengeresponse() && response.has_sessionkey())) err = EINVAL;
   if (!err && response.challengeresponse() != auth.request.challenge() + 1) err = EACCES;
+  const std::string& key = response.sessionkey().key();
+  if (!err && isLate && !IsSessionKey(key)) err = ESTALE;  // the server has made another session
   if (err) {
     RPC_TRACE(1, "Authentication to %s failed with %d", GetPeerSockAddr().c_str(), err);
-    // Another connection may fare better: one that stands, or has yet to.
-    RpcConnection *failed = nullptr, *next = nullptr;
-    for (const auto& conn : connections_) {
-      if (conn->connectState_ != Authenticating) continue;
-      (conn.get() == auth.rpcWA.conn ? failed : next) = conn.get();
-    }
-    if (next) StartAuthentication(next);
-    if (failed) failed->CloseConnection(err);
+    AuthenticateNext();  // one that stands, or has yet to, may fare better
+    if (conn) conn->CloseConnection(err);
     return;
   }
-  const std::string& key = response.sessionkey().key();
-  if (sessionKey_.empty() || Greater(sessionKey_, key)) {
-    prevSessionKey_ = sessionKey_;
-    SetSessionKey(key);
+  if (!isLate) {
+    if (sessionKey_.empty() || Greater(sessionKey_, key)) {
+      prevSessionKey_ = sessionKey_;
+      SetSessionKey(key);
+    }
+    sessionKeyServer_ = !response.has_exchangeresponse() || response.exchangeresponse();
   }
-  sessionKeyServer_ = !response.has_exchangeresponse() || response.exchangeresponse();
+  if (conn) conn->inHandshake_ = false;
   MarkAuthenticated();
 }
 
@@ -278,7 +305,9 @@ int RpcPeer::AnswerChallenge(const AuthenticationReq& request, AuthenticationRes
 void RpcPeer::MarkAuthenticated() {
   RPC_TRACE(5, "Authentication complete for %s", GetPeerSockAddr().c_str());
   for (const auto& conn : connections_) {
-    if (conn->connectState_ == Authenticating) conn->connectState_ = Connected;
+    if (conn->connectState_ == Authenticating && !conn->inHandshake_) {
+      conn->connectState_ = Connected;
+    }
   }
   SetConnected();
 }

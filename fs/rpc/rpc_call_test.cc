@@ -13,6 +13,7 @@
 #include "fs/common/errors.h"
 #include "fs/rpc/rpc_peer.h"
 #include "fs/rpc/test_module.h"
+#include "testing/eventually.h"
 
 namespace kivo::fs {
 namespace {
@@ -206,6 +207,22 @@ TEST_F(RpcCall, ManyThreadsWaitAtOnce) {
         }
       });
     }
+  }
+}
+
+// A host may cancel a thread that starts a call. The call goes on, and so does the module.
+TEST_F(RpcCall, FromACancelledThread) {
+  RpcBinding* server = BindingTo(StartModule(1));
+  std::atomic<int> answered = 0;
+  const auto done = [](void* answered, int err) {
+    *static_cast<std::atomic<int>*>(answered) += err == 0;
+  };
+  for (int calls = 1; calls <= 2; calls++) {  // the first one opens the connection
+    std::thread([&] {
+      pthread_cancel(pthread_self());
+      RpcThr::SendRequest(server, kId, kEcho, &request_, &reply_, done, &answered);
+    }).join();
+    ASSERT_TRUE(Eventually([&] { return answered == calls; })) << calls;
   }
 }
 

@@ -86,7 +86,8 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   const IpAddr ip_;
   const uint16_t srcPort_;  // where the peer connected to, or the port that this side announces
   RpcPeer::ConnectState connectState_ = RpcPeer::Disconnect;
-  uint32_t myConnId_ = 0;  // in the frames that this side sends
+  bool inHandshake_ = false;  // this side's: no other answer than its own makes it Connected
+  uint32_t myConnId_ = 0;     // in the frames that this side sends
   bool isONC_ = false;
   RpcPeer::Clock::time_point acceptedAt_;
   // The last ticket that came on it. It becomes the peer's once the connection is Connected.

@@ -208,6 +208,7 @@ void RpcPeer::GiveUp(RpcWorkArea* wa, int err) {
 }
 
 void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
+  if (wa->isAuthRequest_ && GoesOnWithHandshake(wa)) return;
   LogTimeout(*wa);
   RpcConnection* const broken = HeldBy(*wa);
   const bool abandonsMemory = AbandonsMemory(*wa);

@@ -174,6 +174,8 @@ class RpcPeer final : public RpcBinding,
 
   using Clock = std::chrono::steady_clock;
   static inline std::atomic<int> sessionKeySeconds_ = 3300;  // then the key changes
+  // How long a handshake waits alone. Then another connection tries one, too.
+  static inline std::atomic<uint32_t> handshakeSeconds_ = 15;
 
   ConnectState connectState_ = Disconnect;
   uint32_t epoch_ = 0;               // a new one each time the binding connects
@@ -244,6 +246,9 @@ class RpcPeer final : public RpcBinding,
   [[nodiscard]] int ChooseReplyKey(const RpcCallContext& call, FrameKey* with) const;
   [[nodiscard]] int OfferNextSessionKey(std::string* header);
   void StartAuthentication(RpcConnection* conn);
+  void AwaitHandshake(RpcWorkArea* wa);
+  bool GoesOnWithHandshake(RpcWorkArea* wa);
+  void AuthenticateNext();
   void ConnectionAuthenticated(const AuthenticationWA& auth, int err);
 
   std::string whoIAm_;

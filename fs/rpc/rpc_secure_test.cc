@@ -9,10 +9,13 @@
 #include "fs/common/cluster/cluster_options.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
+#include "fs/rpc/rpc_connection.h"
 #include "fs/rpc/rpc_peer.h"
 #include "fs/rpc/rpcadminserver.pb.h"
+#include "fs/rpc/secure_server.h"
 #include "fs/rpc/test_caller.h"
 #include "fs/rpc/test_module.h"
+#include "testing/eventually.h"
 #include "testing/frame_client.h"
 #include "testing/scripted_peer.h"
 #include "testing/seal.h"
@@ -465,7 +468,7 @@ TEST_F(SecureRpc, TellsThatTheTicketHasExpired) {
 
 // A network may let connections through and nothing that they carry.
 TEST_F(SecureRpc, AuthenticatesWhereItCan) {
-  RpcBinding::timeoutSeconds_ = 2;
+  RpcPeer::handshakeSeconds_ = 1;
   standin::ScriptedPeer peer({.serverKey = serverKey_});
   peer.Serve(kId, kEcho, Echo);
   standin::ScriptedPeer other(
@@ -473,6 +476,43 @@ TEST_F(SecureRpc, AuthenticatesWhereItCan) {
   peer.Inject(SecureServerProgramId, ChallengeResponseProc,
               standin::Fault::Deliver({.silent = true}));
   EXPECT_EQ(Ask(BindingTo(peer.port(), {0x7f000001, 0x7f000002}, kCluster)), 0);
+}
+
+// Servers that are just starting may take their time. They get all their connections in the end.
+TEST_F(SecureRpc, AHandshakeThatIsAnsweredLateCounts) {
+  struct LateServer final : RpcProgram {
+    LateServer() : RpcProgram(SecureServerProgramId) {}
+    void RequestArrived(RpcBinding* r, RpcCallContext* ctx) override {
+      if (first) return server.RequestArrived(r, ctx);
+      binding = r;
+      first = ctx;
+    }
+    SecureServer server;
+    RpcBinding* binding = nullptr;
+    RpcCallContext* first = nullptr;
+  };
+  const std::vector<IpAddr> ips = RpcThr::GetLocalIpAddresses();
+  if (ips.size() < 2) GTEST_SKIP() << "this host has no two addresses but loopback ones";
+  RpcPeer::handshakeSeconds_ = 1;
+  auto* const server = static_cast<RpcPeer*>(
+      RpcBinding::GetBindingTo(std::span(ips).first(2), StartModule(1), kCluster, 0));
+  auto* const program = new LateServer;
+  g_Server[0][1].load()->ExportProgram(program, GlobalDispatch::GetRPCQid(1));
+  const auto connected = [&] {
+    return RpcThr::RunOnModule(0, [&] {
+      return std::ranges::count(server->connections_, RpcPeer::Connected,
+                                [](const auto& conn) { return conn->connectState_; });
+    });
+  };
+  EXPECT_EQ(Ask(server), 0);
+  EXPECT_EQ(connected(), 1);
+  RpcThr::RunOnModule(1, [&] {
+    program->server.RequestArrived(program->binding, program->first);
+    return 0;
+  });
+  EXPECT_TRUE(Eventually([&] { return connected() == 2; }));
+  for (int i = 0; i < 5; i++) EXPECT_EQ(Ask(server), 0);
+  EXPECT_EQ(connected(), 2);
 }
 
 // The first address of a server that has started anew may be one that was slow to connect before.

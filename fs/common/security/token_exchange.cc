@@ -20,6 +20,7 @@
 #include "fs/common/security/leave_no_trace.h"
 #include "fs/common/security/ticket_file.h"
 #include "fs/common/security/ticket_store.h"
+#include "fs/common/trace/security_log.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/security.pb.h"
 
@@ -79,7 +80,7 @@ size_t WriteMemoryCallback(const char* contents, size_t size, size_t count, void
 int ModifiedTime(const std::string& path, timespec* time) {
   struct stat status = {};
   if (stat(path.c_str(), &status) != 0 && errno != ENOENT) {
-    fprintf(stderr, "unable to stat %s errno %d\n", path.c_str(), errno);
+    SecurityLog(0, "unable to stat %s errno %d\n", path.c_str(), errno);
     return -1;
   }
   *time = status.st_mtim;
@@ -154,41 +155,41 @@ int SendRequestInternal(const TokenExchange& exchange, const std::string& ip, in
   set(CURLOPT_WRITEDATA, &received);
   set(CURLOPT_USERAGENT, "libcurl-agent/1.0");
   if (CURLcode code = curl_easy_perform(curl.get()); code != CURLE_OK) {
-    fprintf(stderr, "HTTP(s) Request failed with DIVA %s\n", curl_easy_strerror(code));
+    SecurityLog(0, "HTTP(s) Request failed with DIVA %s\n", curl_easy_strerror(code));
     return code;
   }
 
   GetJwtTicketResponse response;
   if (!ParseResponse(received, &response)) {
-    fprintf(stderr, "Failed to parse response size recived %zu\n", received.size());
+    SecurityLog(0, "Failed to parse response size recived %zu\n", received.size());
   }
   if (response.status() != 0) {
-    fprintf(stderr, "Error : %s code : %d\n", response.error().c_str(), response.status());
+    SecurityLog(0, "Error : %s code : %d\n", response.error().c_str(), response.status());
     return response.status();
   }
   // The ticket becomes one word of a line.
   *ticket = response.kivoticket();
   int result = ticket->empty() || ticket->find_first_of(" \t\r\n") != std::string::npos ? -1 : 0;
   int updated = UpdateTokens(response, exchange.accessTokenPath);
-  fprintf(stderr, "%s updateticket status %d updateToken status %d from %s %s tid %lu\n",
-          GetLogTime().c_str(), result, updated, cluster.c_str(), ip.c_str(), GetMyThreadId());
+  SecurityLog(0, "%s updateticket status %d updateToken status %d from %s %s tid %lu\n",
+              GetLogTime().c_str(), result, updated, cluster.c_str(), ip.c_str(), GetMyThreadId());
   return result;
 }
 
 int getTicketFromToken(const TokenExchange& exchange) {
   const std::string& ticketPath = exchange.ticketPath;
   if (access(ticketPath.c_str(), F_OK) == 0 && !IsReadableAndWritable(ticketPath)) {
-    fprintf(stderr, "%s invalid permissions errno %d\n", ticketPath.c_str(), errno);
+    SecurityLog(0, "%s invalid permissions errno %d\n", ticketPath.c_str(), errno);
     return -1;
   }
   if (!IsReadableAndWritable(exchange.accessTokenPath)) {
-    fprintf(stderr, "%s unable to write to %s errno %d\n", GetLogTime().c_str(),
-            exchange.accessTokenPath.c_str(), errno);
+    SecurityLog(0, "%s unable to write to %s errno %d\n", GetLogTime().c_str(),
+                exchange.accessTokenPath.c_str(), errno);
     return -1;
   }
   if (!exchange.refreshTokenPath.empty() && access(exchange.refreshTokenPath.c_str(), R_OK) != 0) {
-    fprintf(stderr, "%s unable to read refreshToken %s \n", GetLogTime().c_str(),
-            exchange.refreshTokenPath.c_str());
+    SecurityLog(0, "%s unable to read refreshToken %s \n", GetLogTime().c_str(),
+                exchange.refreshTokenPath.c_str());
   }
 
   timespec before, now;
@@ -199,25 +200,36 @@ int getTicketFromToken(const TokenExchange& exchange) {
   bool exists = now.tv_sec != 0;
   if (exists && (now.tv_sec != before.tv_sec || now.tv_nsec != before.tv_nsec)) return 0;
 
-  std::string tickets, ticket;
-  struct stat status;
-  if (exists && ReadFile(ticketPath, &tickets, &status) != 0) return -1;
-  if (exists) tickets = TicketFile::IsTrusted(ticketPath, status) ? WithoutDamage(tickets) : "";
   int numTickets = 0;
+  std::string ticket;
+  const auto put = [&](const std::string& cluster) {
+    // Others may have put theirs there while this exchange went on.
+    std::string tickets;
+    struct stat status;
+    const int err = ReadFile(ticketPath, &tickets, &status);
+    if (err != 0 && err != ENOENT) return err;
+    if (err == 0 && numTickets == 1) {
+      tickets = TicketFile::IsTrusted(ticketPath, status) ? WithoutDamage(tickets) : "";
+    }
+    return ReplaceFile(ticketPath, ReplaceEntry(tickets, cluster, ticket));
+  };
   const char* conf = exchange.clusterConfPath.empty() ? nullptr : exchange.clusterConfPath.c_str();
-  ClusterConfParser clusters(conf, ClusterConfParser::Options::kSkip);
-  while (const ClusterConfEntry* cluster = clusters.GetNextEntry()) {
-    if (!GetTicketOf(*cluster, exchange, &ticket)) continue;
-    tickets = ReplaceEntry(tickets, cluster->GetClusterName(), ticket);
+  ClusterConfParser parser(conf, ClusterConfParser::Options::kSkip);
+  std::vector<ClusterConfEntry> clusters;
+  while (const ClusterConfEntry* cluster = parser.GetNextEntry()) clusters.push_back(*cluster);
+  std::ranges::stable_partition(clusters, [&](const ClusterConfEntry& cluster) {
+    return cluster.GetClusterName() == exchange.cluster;
+  });
+  for (const ClusterConfEntry& cluster : clusters) {
+    if (!GetTicketOf(cluster, exchange, &ticket)) continue;
     ++numTickets;
+    if (int err = put(cluster.GetClusterName()); err != 0) {
+      SecurityLog(0, "%s unable to write to %s errno %d numTickets %d tid %lu\n",
+                  GetLogTime().c_str(), ticketPath.c_str(), err, numTickets, GetMyThreadId());
+      return -1;
+    }
   }
-  if (numTickets == 0) return -1;
-  if (int err = ReplaceFile(ticketPath, tickets); err != 0) {
-    fprintf(stderr, "%s unable to write to %s errno %d numTickets %d tid %lu\n",
-            GetLogTime().c_str(), ticketPath.c_str(), err, numTickets, GetMyThreadId());
-    return -1;
-  }
-  return 0;
+  return numTickets == 0 ? -1 : 0;
 }
 
 }  // namespace kivo::fs

@@ -99,6 +99,22 @@ TEST_F(TokenExchangeTest, EveryClusterGivesATicket) {
   EXPECT_EQ(log.find("token-"), std::string::npos);
 }
 
+// The other one may be down, and named first.
+TEST_F(TokenExchangeTest, TheCallersClusterWaitsForNoOther) {
+  home_.Write("conf/kivo-clusters.conf", "a " + Host(1) + "\nb " + Host(2) + "\n");
+  exchange_.cluster = "b";
+  std::string before;
+  LoginService other(Host(1), 7443, [&](const auto&) {
+    before = Read(exchange_.ticketPath);
+    home_.Write("ticket", before + "c new\n");  // by somebody else
+    return Grant("a");
+  });
+  LoginService own(Host(2), 7443, [](const auto&) { return Grant("b"); });
+  EXPECT_EQ(getTicketFromToken(exchange_), 0);
+  EXPECT_EQ(before, "b ticket-b\n");
+  EXPECT_EQ(Read(exchange_.ticketPath), "b ticket-b\nc new\na ticket-a\n");
+}
+
 TEST_F(TokenExchangeTest, FailuresKeepTicketAndToken) {
   GetJwtTicketResponse noTicket;
   noTicket.set_status(0);

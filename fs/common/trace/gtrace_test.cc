@@ -16,6 +16,7 @@
 #include <sstream>
 #include <thread>
 
+#include "fs/common/trace/security_log.h"
 #include "fs/common/trace/trace.h"
 #include "fs/common/trace/trace_tables.h"
 #include "fs/common/unique_fd.h"
@@ -162,6 +163,7 @@ TEST_F(TraceTest, NobodyWaitsForAStandardErrorThatNobodyReads) {
   const auto print = [&] {
     for (int i = 0; i < 2000; i++) tracer.Gtrace(0, 1, 0, 0, 0, "line %d of more than fit", i);
     tracer.Dump();
+    SecurityLog(0, "%9000s\n", "more than a pipe takes when it is full");
   };
   print();
   close(ends[0]);

@@ -11,6 +11,7 @@
 #include <cstring>
 #include <filesystem>
 
+#include "fs/common/trace/security_log.h"
 #include "fs/common/unique_fd.h"
 
 namespace kivo::fs {
@@ -53,8 +54,8 @@ bool RotatingFile::OpenFile() {
   UniqueFd fd(open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
   file_.reset(fd ? fdopen(fd.get(), "a") : nullptr);
   if (!file_) {
-    fprintf(stderr, "ERROR(%s) Failed to create log file %s for trace buffer\n", strerror(errno),
-            path_.c_str());
+    SecurityLog(0, "ERROR(%s) Failed to create log file %s for trace buffer\n", strerror(errno),
+                path_.c_str());
     return false;
   }
   const int opened = fd.Release();
@@ -62,8 +63,8 @@ bool RotatingFile::OpenFile() {
   isOurs_ = fstat(opened, &status) == 0 && S_ISREG(status.st_mode) && !path_.starts_with("/dev/");
   // The file may be older than this rule.
   if (isOurs_ && fchmod(opened, 0600) != 0) {
-    fprintf(stderr, "Failed to set permissions to file %s, err %s %d\n", path_.c_str(),
-            strerror(errno), errno);
+    SecurityLog(0, "Failed to set permissions to file %s, err %s %d\n", path_.c_str(),
+                strerror(errno), errno);
   }
   return true;
 }
@@ -95,8 +96,8 @@ bool RotatingFile::RotateIfFull() {
 
 bool RotatingFile::Rotate() {
   if (int err = ShiftLogFiles(path_, static_cast<int>(maxFiles_))) {
-    fprintf(stderr, "ERROR (%s) Failed to rotate logfile %s to new logfile %s.1\n", strerror(err),
-            path_.c_str(), path_.c_str());
+    SecurityLog(0, "ERROR (%s) Failed to rotate logfile %s to new logfile %s.1\n", strerror(err),
+                path_.c_str(), path_.c_str());
     return false;  // the same file goes on
   }
   return OpenFile();

@@ -35,8 +35,12 @@ void SecurityLog(int level, const char* format, ...) {
   if (level > SecurityLogLevel()) return;
   va_list args;
   va_start(args, format);
-  vfprintf(stderr, format, args);
+  char* text = nullptr;
+  const int length = vasprintf(&text, format, args);
   va_end(args);
+  if (length < 0) return;
+  WriteLog(stderr, {text, static_cast<size_t>(length)});
+  free(text);
 }
 
 void SetStampedLogStream(FILE* (*streamOfThread)()) { g_streamOfThread = streamOfThread; }

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <ctime>
 
+#include "fs/common/trace/rotating_file.h"
 #include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
@@ -60,10 +61,11 @@ void RdmaPrint(int line, const char* format, ...) {
   GlobalDispatch::CurrentTimeMillis(&now);
   tm local;
   localtime_r(&now.tv_sec, &local);
-  fprintf(stderr, "%04u-%02u-%02u %02u:%02u:%02u,%04lu :%4u %s\n", local.tm_year + 1900,
-          local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec,
-          now.tv_usec / 100, line, text);
-  fflush(stderr);
+  char whole[sizeof text + 64];
+  const int length = snprintf(whole, sizeof whole, "%04u-%02u-%02u %02u:%02u:%02u,%04lu :%4u %s\n",
+                              local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour,
+                              local.tm_min, local.tm_sec, now.tv_usec / 100, line, text);
+  WriteLog(stderr, {whole, static_cast<size_t>(length)});
   errno = saved;
 }
 

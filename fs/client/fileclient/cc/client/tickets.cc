@@ -131,6 +131,7 @@ int KivClient::GetTicketUsingToken() {
       .clusterConfPath =
           FirstReadable("/conf/global-kivo-clusters.conf", "/conf/kivo-clusters.conf"),
       .trustStorePath = FirstReadable("/conf/global-ssl-truststore", "/conf/ssl_truststore.pem"),
+      .cluster = clusterName_,
   });
   if (err != 0) {
     KTRACE(Client, Err, "Could not fetch Ticket %s from token %s for cluster %s err %s",
