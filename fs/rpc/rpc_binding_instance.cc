@@ -76,6 +76,9 @@ void RpcBindingInstance::Complete(RpcWorkArea* wa, int err) {
   wa->LeaveQueue();
   ForgetWA(wa);
   wa->err = err;
+  if (wa->state_ == RpcWorkArea::WaitingToXmit && wa->options.neverSent) {
+    *wa->options.neverSent = true;
+  }
   wa->state_ = RpcWorkArea::InDispatch;
   if (wa->isReply_ && wa->context) FreeContext(std::exchange(wa->context, nullptr));
   if (finished_.empty()) {

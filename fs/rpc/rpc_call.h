@@ -81,6 +81,9 @@ struct RpcCallOptions {
   // 0: RpcBinding::timeoutSeconds_, or connectTimeoutMillis_ while there is no connection yet.
   uint32_t timeoutSeconds = 0;
 
+  // Set before the call ends if its request has not left, or not whole: no server acts on it.
+  bool* neverSent = nullptr;
+
   // Once it is set, the call ends within a tenth of a second or so, also one that would wait
   // without end. Only one whose memory the peer may still use goes on. The flag stays until the
   // call has ended.

@@ -37,7 +37,8 @@ int BeginExchange(Op& op, const Exchange& exchange) {
 Task<int> SendOnce(Op& op, RpcBinding* binding, uint16_t programId, uint16_t procedureId,
                    const Exchange& exchange, int* status, Here here) {
   RawReply raw{&exchange, programId, procedureId};
-  RpcCallOptions options{.timeoutSeconds = exchange.timeoutSeconds};
+  RpcCallOptions options{.timeoutSeconds = exchange.timeoutSeconds,
+                         .neverSent = exchange.neverSent};
   if (exchange.request) {
     exchange.response->Clear();
   } else {

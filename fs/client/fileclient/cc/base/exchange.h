@@ -39,6 +39,7 @@ struct Exchange {
   StatusOfBytesFn statusOfBytes = nullptr;
 
   uint32_t timeoutSeconds = 0;  // 0: that of all calls
+  bool* neverSent = nullptr;    // RpcCallOptions has it
 };
 
 // Empties the response, and fills in the credentials unless the operation has done so: a user who

@@ -125,6 +125,7 @@ class Op : public Driver {
         : op_(op),
           saved_(std::exchange(op.asker_, asker)),
           actedForThread_(std::exchange(op.actsForThread_, false)),
+          hadAsked_(std::exchange(op.hasAsked_, false)),
           stop_(std::exchange(op.stop_, nullptr)) {
       op_.filled_ = nullptr;
     }
@@ -132,6 +133,7 @@ class Op : public Driver {
     ~ActingAs() {
       op_.asker_ = std::move(saved_);
       op_.actsForThread_ = actedForThread_;
+      op_.hasAsked_ = hadAsked_;
       op_.filled_ = nullptr;
       op_.stop_ = stop_;
     }
@@ -140,6 +142,7 @@ class Op : public Driver {
     Op& op_;
     Asker saved_;
     const bool actedForThread_;
+    const bool hadAsked_;
     const std::atomic<bool>* const stop_;
   };
 

@@ -89,6 +89,26 @@ TEST(Credentials, NameTheThreadsUserOrTheProcesss) {
   EXPECT_EQ(Sender(*client, "no such user").err, EINVAL);
 }
 
+// Also without a cache, when an operation asks about its own user only once.
+TEST(Credentials, AreOfTheUserForWhomAStepIsDone) {
+  StandInCluster cluster;
+  KivoHome home({&cluster});
+  KivClientInitParams settings;
+  settings.uidCacheTimeoutSeconds = 0;
+  const auto client = OpenTestClient(TestClientOptions(nullptr, settings));
+  const auto user = [](uint32_t uid) { return Asker{currentUserInfo{.userID = uid}, nullptr}; };
+  CredentialsMsg creds;
+  Op op(*client, user(1));
+  EXPECT_EQ(op.AddCredentials(&creds), 0);
+  {
+    const Op::ActingAs asOther(op, user(2));
+    EXPECT_EQ(op.AddCredentials(&creds), 0);
+    EXPECT_EQ(creds.uid(), 2u);
+  }
+  EXPECT_EQ(op.AddCredentials(&creds), 0);
+  EXPECT_EQ(creds.uid(), 1u);
+}
+
 class SecureCluster : public testing::Test {
  protected:
   static constexpr uint32_t kUser = 4711;

@@ -194,7 +194,7 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
       if (reply.err == ECANCELED) co_return reply.err;  // no server is to blame
       reply.status = PositiveCode(reply.status);
       if (reply.isTooBig) co_return reply.err;
-      if (MayHaveBeenCarriedOut(reply.err)) {
+      if (!reply.neverSent && MayHaveBeenCarriedOut(reply.err)) {
         isOpen = true;
         if (call.wasOpen) *call.wasOpen = true;
         reply.last |= RepeatOf(call).effect == Effect::kAgain;
@@ -227,6 +227,7 @@ Task<int> RunFsExchange(Op& op, FsCall call, Exchange exchange, FsDescribe descr
   const auto send = [&](Op& sender, const FsTry& attempt) -> Task<FsReply> {
     if (call.timesSent) ++*call.timesSent;
     FsReply reply;
+    exchange.neverSent = &reply.neverSent;
     reply.err = co_await SendOnce(sender, attempt.binding, call.program, attempt.procedure,
                                   exchange, &reply.status);
     reply.isTooBig = reply.err == E2BIG && (!exchange.request || IsTooBig(*exchange.request));

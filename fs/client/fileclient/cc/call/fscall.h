@@ -68,6 +68,7 @@ struct FsReply {
   bool isTooBig = false;     // no server can take it, and none is to blame
   bool isRepeated = false;   // don't judge it: send the next try at once
   bool isUncounted = false;  // a first try that, if it has failed, leaves all tries to come
+  bool neverSent = false;    // it has not left this host, see RpcCallOptions
 };
 
 // Whether the server may be at work on a try that the transport says has failed. Only one that is

@@ -73,14 +73,15 @@ RpcBinding* DivaAccess::GetDivaBinding(bool needsMaster) {
   return diva;
 }
 
-Task<int> DivaAccess::MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTries, bool moveMaster,
-                                     DivaTable::Failure failure, bool looksForOthers) {
+Task<int> DivaAccess::MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTries, uint64_t* begin,
+                                     bool moveMaster, DivaTable::Failure failure,
+                                     bool looksForOthers) {
   ++*numTries;
   if (client_.isKvStoreClient) co_return true;
   {
     std::lock_guard lock(divaMtx_);
     const bool hasBeenToAll = *numTries >= table_.size();
-    const bool found = table_.MoveOn(diva, moveMaster, failure, NowMillis(), hasBeenToAll);
+    const bool found = table_.MoveOn(diva, moveMaster, failure, NowMillis(), hasBeenToAll, *begin);
     if (found && *numTries <= 2 * table_.size()) co_return false;
   }
   KTRACE(Cidcache, Debug, "No valid diva binding is found");
@@ -105,6 +106,7 @@ Task<int> DivaAccess::MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTri
   }
   (void)co_await UpdateDivaInfo(op);
   (void)co_await Delay(op, std::chrono::seconds(5), &client_.closing);
+  *begin = NowMillis();
   co_return true;
 }
 

@@ -165,12 +165,13 @@ class DivaAccess {
   Task<int> SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure, const Exchange& exchange,
                           bool needsMaster, RpcBinding** diva, int* status);
   // That DIVA did not do: from now on all requests go to the next one. Adds to the number of tries.
-  // True when no usable one is left, after looking for others and waiting a while if told to.
-  Task<int> MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTries, bool moveMaster,
-                           DivaTable::Failure failure, bool looksForOthers);
+  // True when no usable one is left, after looking for others and waiting a while if told to: then
+  // *begin, when the request began to ask them, is now.
+  Task<int> MoveToNextDiva(Op& op, const RpcBinding* diva, int* numTries, uint64_t* begin,
+                           bool moveMaster, DivaTable::Failure failure, bool looksForOthers);
   Task<int> UpdateDivaInfo(Op& op);
-  // `givesUp`, whatever the mount is, for code that has a loop of its own.
-  Task<int> UpdateDivaInfoFile(Op& op, bool givesUp);
+  // `givesUpSoon`, whatever the mount is, for a request that has found no DIVA.
+  Task<int> UpdateDivaInfoFile(Op& op, bool givesUpSoon);
   bool AdoptNewDivas();
   RpcBinding* BindingTo(std::span<const IpAddr> ips, uint16_t port) const;
   // Lets other processes know.

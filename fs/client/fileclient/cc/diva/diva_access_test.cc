@@ -416,6 +416,20 @@ TEST_F(DivaAccessTest, SomeGiveUpOnAHardMount) {
             EAGAIN);
 }
 
+// However long that takes: here five minutes for each.
+TEST_F(DivaAccessTest, ASoftMountWaitsForEachSilentDivaOnce) {
+  RpcBinding::timeoutSeconds_ = 1;
+  StandInCluster cluster({.divas = 2});
+  const auto access = Open(cluster);
+  const Fault silence{.after = [&](standin::Call& call) {
+    clock_.Advance(std::chrono::minutes(5));
+    call.delivery.silent = true;
+  }};
+  cluster.Inject(DivaProgramId, diva::ClusterInfoProc, silence, kAlways);
+  EXPECT_EQ(access->getDiskStatus(nullptr, nullptr), ETIMEDOUT);
+  EXPECT_EQ(cluster.calls(DivaProgramId, diva::ClusterInfoProc), 2u);
+}
+
 // Threads of the executor that find no DIVA don't wait for an operation that needs such a thread.
 TEST_F(DivaAccessTest, ABusyExecutorHoldsNobodyUp) {
   SetHardMount(true);

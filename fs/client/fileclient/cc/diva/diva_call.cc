@@ -209,11 +209,12 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
   if (policy.givesUpSoon) {
     policy.givesUp = policy.hurries = true;
     policy.maxNotReady = 3;
-    exchange.timeoutSeconds = 3;
+    exchange.timeoutSeconds = std::min(3, RpcBinding::timeoutSeconds_.load());
   }
   bool needsMaster = policy.needsMaster;
   bool allDivasChecked = false;
   int numTries = 0;
+  uint64_t begin = NowMillis();
   int numNotReady = 0;
   bool hasNewLeave = false;
   bool wasReset = false;
@@ -236,7 +237,7 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
     if (!diva && policy.needsDiva) co_return err;
 
     const auto moveOn = [&] {
-      return MoveToNextDiva(op, diva, &numTries, needsMaster, FailureOf(answer, err),
+      return MoveToNextDiva(op, diva, &numTries, &begin, needsMaster, FailureOf(answer, err),
                             /*looksForOthers=*/!policy.givesUpSoon);
     };
     int seconds = 0;

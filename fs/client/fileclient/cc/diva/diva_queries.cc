@@ -32,6 +32,11 @@ DivaPolicy ForForm(const Op& op, const DivaPolicy& own) {
   return op.hasBlockingRules() ? own : CallbackDivaPolicy(own.program, own.procedure, own.name);
 }
 
+// The credentials of a request that Call renews for each try, which takes a client.
+CredentialsMsg* Renewed(const Op& op, CredentialsMsg* creds) {
+  return op.hasClient() ? creds : nullptr;
+}
+
 void SetSizes(uint64_t capacityMb, uint64_t usedMb, uint64_t* capacity, uint64_t* used) {
   constexpr int kMbBits = 20;
   if (capacity) *capacity = capacityMb << kMbBits;
@@ -64,7 +69,9 @@ Task<int> DivaAccess::getClusterInfo(Op& op, diva::ClusterInfoResponse* response
     KTRACE(Client, Err, "GetClusterInfo:AddCreds err %s(%d)", STRERROR(err), err);
     co_return err;
   }
-  const int err = co_await Call(op, ForForm(op, kClusterInfo), request, response);
+  const Exchange exchange{&request, response, &StatusOf<diva::ClusterInfoResponse>,
+                          Renewed(op, request.mutable_creds())};
+  const int err = co_await Call(op, ForForm(op, kClusterInfo), exchange);
   co_return err != 0 ? err : PositiveCode(response->status());
 }
 
@@ -114,7 +121,9 @@ Task<int> DivaAccess::LookUpVolume(Op& op, uint32_t cid, diva::VolumeLookupRespo
   request.set_rootcid(cid);
   request.set_needclusterinfo(true);
   if (int err = AddCredentials(op, request.mutable_creds())) co_return err;
-  const int err = co_await Call(op, ForForm(op, kVolumeLookup), request, response);
+  const Exchange exchange{&request, response, &StatusOf<diva::VolumeLookupResponse>,
+                          Renewed(op, request.mutable_creds())};
+  const int err = co_await Call(op, ForForm(op, kVolumeLookup), exchange);
   co_return err != 0 ? err : PositiveCode(response->status());
 }
 

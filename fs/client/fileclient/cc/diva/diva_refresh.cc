@@ -280,7 +280,7 @@ Task<int> DivaAccess::UpdateDivaInfo(Op& op) {
   if (NowMillis() - divaInfoUpdatedTime_ <= kFreshMillis) co_return 0;
   divaInfoUpdater_ = self;
   lock.unlock();
-  const int err = co_await UpdateDivaInfoFile(op, /*givesUp=*/true);
+  const int err = co_await UpdateDivaInfoFile(op, /*givesUpSoon=*/true);
   lock.lock();
   divaInfoUpdater_ = nullptr;
   divaInfoUpdatedTime_ = err == 0 ? NowMillis() : 0;
@@ -291,10 +291,10 @@ Task<int> DivaAccess::UpdateDivaInfo(Op& op) {
 
 int DivaAccess::UpdateDivaInfoFile() {
   Op op;
-  return op.Wait(UpdateDivaInfoFile(op, /*givesUp=*/false));
+  return op.Wait(UpdateDivaInfoFile(op, /*givesUpSoon=*/false));
 }
 
-Task<int> DivaAccess::UpdateDivaInfoFile(Op& op, bool givesUp) {
+Task<int> DivaAccess::UpdateDivaInfoFile(Op& op, bool givesUpSoon) {
   diva::ContainerRootLookupRequest request = DivaListRequest(client_.clusterName);
   request.set_rootpath(KivoClusterDefaults::default_instance().clusterrootname());
   {
@@ -305,8 +305,8 @@ Task<int> DivaAccess::UpdateDivaInfoFile(Op& op, bool givesUp) {
 
   const DivaPolicy policy{.procedure = diva::ContainerRootLookupProc,
                           .name = "DIVA request",
-                          .retryAgain = !givesUp,
-                          .givesUp = givesUp,
+                          .retryAgain = !givesUpSoon,
+                          .givesUpSoon = givesUpSoon,
                           .maxNotReady = 4,
                           .endsWithEagain = true};
   diva::ContainerRootLookupResponse response;

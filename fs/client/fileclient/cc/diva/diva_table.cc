@@ -30,17 +30,23 @@ RpcBinding* DivaTable::Current(bool needsMaster) {
 }
 
 bool DivaTable::MoveOn(const RpcBinding* failed, bool moveMaster, Failure failure, uint64_t now,
-                       bool hasBeenToAll) {
+                       bool hasBeenToAll, uint64_t begin) {
   if (entries_.empty()) return false;
   int& position = Position(moveMaster);
-  if (entries_[position].binding != failed) return true;
+  if (entries_[position].binding != failed) {
+    return std::ranges::any_of(
+        entries_, [begin](const Entry& entry) { return entry.portInvalidTime <= begin; });
+  }
+  const auto isOut = [=](uint64_t failedAt) {
+    return now - failedAt < kInvalidMillis || failedAt > begin;
+  };
 
   if (failure != Failure::kNone) {
     const auto isSameDiva = [divaIndex = entries_[position].divaIndex](const Entry& entry) {
       return entry.divaIndex == divaIndex;
     };
     const bool isSecond = std::ranges::any_of(entries_, [&](const Entry& entry) {
-      return isSameDiva(entry) && entry.IsPortInvalid(now);
+      return isSameDiva(entry) && isOut(entry.portInvalidTime);
     });
     const bool allFail = failure == Failure::kAll || (failure == Failure::kSilent && isSecond);
     for (Entry& entry : entries_) {
@@ -54,7 +60,7 @@ bool DivaTable::MoveOn(const RpcBinding* failed, bool moveMaster, Failure failur
     for (int step = 1; step <= size(); ++step) {
       const int next = (position + step) % size();
       const Entry& entry = entries_[next];
-      if (onAnyPort ? entry.IsPortInvalid(now) : entry.IsInvalid(now)) continue;
+      if (isOut(onAnyPort ? entry.portInvalidTime : entry.divaInvalidTime)) continue;
       position = next;
       return true;
     }

@@ -36,7 +36,6 @@ class DivaTable {
     uint64_t portInvalidTime = 0;  // the same for this port
 
     bool IsInvalid(uint64_t now) const { return now - divaInvalidTime < kInvalidMillis; }
-    bool IsPortInvalid(uint64_t now) const { return now - portInvalidTime < kInvalidMillis; }
   };
 
   // What a failure tells of the DIVA's other ports.
@@ -58,9 +57,11 @@ class DivaTable {
 
   // Makes the next usable one current, or the master, unless another thread has done so since
   // `failed` was asked. False when none is usable: then each has its turn, since one may be back.
-  // After a round of all usable ones it gives the other ports of those that failed, too.
+  // After a round of all usable ones it gives the other ports of those that failed, too. What has
+  // failed after `begin`, when the request began, is not usable for it, however long ago that was:
+  // a few silent DIVAs take longer to time out than kInvalidMillis.
   bool MoveOn(const RpcBinding* failed, bool moveMaster, Failure failure, uint64_t now,
-              bool hasBeenToAll = false);
+              bool hasBeenToAll = false, uint64_t begin = UINT64_MAX);
 
   // ---- Changes. The first entry is the current one afterwards, and no master is known.
 

@@ -63,6 +63,15 @@ TEST(DivaTable, GoesOnToTheNextUsableDiva) {
   EXPECT_TRUE(table.MoveOn(Named('b'), false, kAll, kNow + 180'000));
   EXPECT_EQ(table.Current(false), Named('c')) << "the mark lasts two minutes";
 
+  // A request asks each once, though a time-out may be longer than that; so do others beside it.
+  table = Table("abc");
+  for (uint64_t i : {0, 1, 2}) {
+    const char name = static_cast<char>('a' + i);
+    const uint64_t now = kNow + (i + 1) * 300'000;
+    EXPECT_EQ(table.MoveOn(Named(name), false, kSilent, now, i == 2, kNow), name != 'c') << name;
+    EXPECT_EQ(table.MoveOn(Named(name), false, kSilent, now, i == 2, kNow), name != 'c') << name;
+  }
+
   EXPECT_EQ(DivaTable().Current(true), nullptr);
   EXPECT_FALSE(DivaTable().MoveOn(nullptr, false, kAll, kNow));
 }

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
+#include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -96,6 +97,13 @@ TEST_F(CidCacheTest, AContainerIsLookedUpWhenItIsNotKnownOrTooOld) {
   cluster.Inject(DivaProgramId, diva::ContainerLookupProc, Fault::Status(ETIME));
   EXPECT_EQ(Read(kRoot), 0);
   EXPECT_EQ(lookups(), 4u);
+  uint64_t capacity;
+  Op op(*client);
+  for (const int procedure : {diva::VolumeLookupProc, diva::ClusterInfoProc}) {
+    cluster.Inject(DivaProgramId, procedure, Fault::Status(ETIME));
+  }
+  EXPECT_EQ(op.Wait(cache.divas().GetDiskStatusForFid(op, kRootDir, &capacity, nullptr)), 0);
+  EXPECT_EQ(op.Wait(cache.divas().getDiskStatus(op, &capacity, nullptr)), 0);
 
   // For a snapshot the container itself is asked for.
   cache.AddSnapMapEntry(kSnapshot, kRoot);

@@ -39,11 +39,16 @@ std::vector<std::shared_ptr<KivClient>>& ClientList() {
   return *list;
 }
 
-// Held while a client is opened, so that a cluster gets one. Those of others need not wait.
-std::mutex& kivClientCreateMutex(const FCClusterConfEntry& cluster) {
-  static auto* mutexes = new std::map<const FCClusterConfEntry*, std::mutex>;
+// One for each cluster: the users of others need not wait.
+struct Opening {
+  std::mutex kivClientCreateMutex;  // held while a client is opened, so that a cluster gets one
+  std::atomic<uint32_t> failures = 0;
+  int lastError = 0;  // guarded by the mutex
+};
+Opening& OpeningOf(const FCClusterConfEntry& cluster) {
+  static auto* openings = new std::map<const FCClusterConfEntry*, Opening>;
   std::lock_guard lock(g_clientListMutex);
-  return (*mutexes)[&cluster];
+  return (*openings)[&cluster];
 }
 
 // Closes clients that nobody has used for long.
@@ -165,8 +170,13 @@ int GetClient(FCClusterConfEntry& entry, ClientLease* lease, KivClient::OpenOpti
               bool newInstance) {
   if (!newInstance && (*lease = ClientInUse(entry))) return 0;
 
-  std::lock_guard creating(kivClientCreateMutex(entry));
+  Opening& opening = OpeningOf(entry);
+  const uint32_t failures = opening.failures;
+  std::lock_guard creating(opening.kivClientCreateMutex);
   if (!newInstance && (*lease = ClientInUse(entry))) return 0;
+  // To find a silent cluster takes minutes. Those who have waited for it don't begin anew, one
+  // after the other.
+  if (opening.failures != failures) return opening.lastError;
   DivaIpPortInfo divas;
   if (!open.divaIpPortInfo) {
     if (FCClusterConfParser::GetClusterHostPorts(&entry, &divas) == 0) return EHOSTUNREACH;
@@ -174,7 +184,12 @@ int GetClient(FCClusterConfEntry& entry, ClientLease* lease, KivClient::OpenOpti
   }
   open.clusterName = entry.GetClusterName();
   std::shared_ptr<KivClient> client;
-  if (int err = KivClient::GetClient(open, &client)) return err;
+  if (int err = KivClient::GetClient(open, &client)) {
+    if (err == ECANCELED) return err;  // this thread's alone
+    opening.lastError = err;
+    ++opening.failures;
+    return err;
+  }
   *lease = ClientLease(client);
   if (newInstance) return 0;
   {

@@ -10,6 +10,9 @@
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/openfile/client_options.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
+#include "fs/rpc/rpc_binding.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 
@@ -62,6 +65,26 @@ TEST_F(ClientRegistry, FindsAClusterThatHasMovedSinceTheStart) {
   std::ofstream(home.path() + "/conf/kivo-clusters.conf")
       << "standin secure=false 127.0.0.1:" << moved.diva(0).port() << "\n";
   EXPECT_EQ(connectCluster("default", 0, &client, {.newInstance = true}), 0);
+}
+
+TEST_F(ClientRegistry, OneThreadWaitsForASilentClusterForAll) {
+  FakeClock clock;
+  ASSERT_EQ(init(), 0);
+  RpcBinding::timeoutSeconds_ = 1;
+  cluster.Inject(DivaProgramId, cluster.kAny, standin::Fault::Ignore(), cluster.kAlways);
+  std::vector<std::jthread> users;
+  for (int i = 0; i < 4; ++i) {
+    users.emplace_back([] {
+      ClientLease client;
+      EXPECT_EQ(connectCluster("default", 0, &client), ETIMEDOUT);
+    });
+  }
+  users.clear();
+  // For the root, and for the list of DIVAs.
+  EXPECT_EQ(cluster.calls(DivaProgramId, diva::ContainerRootLookupProc), 2u);
+  cluster.Heal();
+  ClientLease client;
+  EXPECT_EQ(connectCluster("default", 0, &client), 0);
 }
 
 TEST(ClientRegistryStart, OneClusterDoesNotWaitForAnother) {

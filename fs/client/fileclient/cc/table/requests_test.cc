@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/putbuffer/encode.h"
 #include "fs/common/errors.h"
 #include "fs/common/memory/iov.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/proto/skarelserver.pb.h"
 #include "testing/seal.h"
 
@@ -140,6 +141,13 @@ TEST_F(TableCallTest, AnIncrementWhoseReplyIsLostCountsOnce) {
   tables.MoveTablet(fid, "a");
   ASSERT_EQ(Increment(*table, "a", &value), 0);
   EXPECT_EQ(value, 2);
+  // So is what never left, here to an address that nobody can connect to.
+  IpAddr nowhere;
+  nowhere.CopyFrom(0xe0000001);
+  const uint16_t port = 1;
+  client->AddIpsToCache(TabletOf("a").cid, {&nowhere, 1}, {&port, 1}, "test");
+  ASSERT_EQ(Increment(*table, "a", &value), 0);
+  EXPECT_EQ(value, 3);
 }
 
 TEST_F(TableCallTest, AnUnknownProcedureAndAMissingServerAreFinal) {

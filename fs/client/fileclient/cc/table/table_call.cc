@@ -78,6 +78,7 @@ Task<int> RunTableCall(Op& op, TableProc proc, Fid fid, Exchange exchange, RowDa
     FsReply reply;
     RpcCallOptions options;
     options.timeoutSeconds = proc.timeoutSeconds;
+    options.neverSent = &reply.neverSent;
     if (data) unjudged = data->BeforeTry(&options);
     if (unjudged != 0) co_return reply;
     (void)co_await sender.RenewCredentials(exchange.creds);
