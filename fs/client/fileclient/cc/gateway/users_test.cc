@@ -119,6 +119,7 @@ TEST(GatewayUsers, AreServedInTheirNamesThroughBadDays) {
       EXPECT_EQ(shelf.SyncByFid(), EACCES);
     };
     lose();
+    EXPECT_EQ(shelf.SyncByFid(), 0);
     EXPECT_EQ(shelf.Sync(), EACCES);
     EXPECT_EQ(shelf.Sync(), 0);
 
