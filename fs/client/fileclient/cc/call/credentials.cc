@@ -313,8 +313,16 @@ Task<int> Op::RenewLeave() {
 
 uint32_t Op::uid() const {
   if (asker_.given) return asker_.given->uid();
-  const currentUserInfo* const user = const_cast<Op*>(this)->User();
-  return user ? user->userID : client_->clientUid();
+  currentUserInfo* const user = const_cast<Op*>(this)->User();
+  if (!user) return client_->clientUid();
+  if (user->userName.empty()) return user->userID;
+  // Another cluster may know the same name by another number. Numbers hardly ever change, so only
+  // about somebody new is anybody asked.
+  if (client_->IsProcessUser(*user)) return client_->clientUid();
+  UidCache& users = *client_->uidCache_;
+  users.Update(user, /*needsMsg=*/false, /*mayAsk=*/false);
+  if (!user->known && waits()) users.Update(user, /*needsMsg=*/false, /*mayAsk=*/true);
+  return user->known && user->known->exists ? user->known->uid : user->userID;
 }
 
 Asker Op::asker() const {

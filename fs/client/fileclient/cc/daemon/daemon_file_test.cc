@@ -110,6 +110,7 @@ TEST_P(DaemonFiles, ARefusedWriteOfAnotherUserIsToldByTheFlush) {
     return Start([&](auto... end) { flush_ino_async_ll(fs, &fid, end...); }).get();
   };
   EXPECT_EQ(Write(file, 0, "lost"), 4);
+  EXPECT_EQ(setattr_ll_secondary(fs, &fid, SAMtimeBit, nullptr), 0);  // it takes no news away
   EXPECT_EQ(flushFid(), EACCES);
   EXPECT_EQ(flushFid(), 0);
   EXPECT_EQ(flush(), EACCES);

@@ -19,7 +19,10 @@ Task<int> FollowSetAttr(Op& op, Fid fid, int mask, uint64_t size) {
     co_return 0;
   }
   if (changesRights) co_return co_await itab.FlushBuffers(op, fid, 0);
-  co_return co_await itab.FlushBuffers(op, fid);
+  const InodeRef inode = itab.Lookup(fid);
+  if (!inode) co_return 0;
+  (void)co_await inode->SendBuffers(op);
+  co_return inode->wbufErr();  // refusals are left to the writers, and to a flush by fid
 }
 
 uint64_t SizeIn(const struct stat* attr, int mask) {

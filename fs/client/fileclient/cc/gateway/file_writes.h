@@ -2,8 +2,10 @@
 // done, so they keep their order, later calls wait for them, and a failure is kept for these.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "fs/client/fileclient/cc/gateway/call.h"
@@ -25,21 +27,22 @@ class FileWrites {
 
   // A write begins with a place in `turns`, which it keeps until its bytes are in the buffers.
   void Begun();
-  void Ended(int unheardErr);
+  void Ended(uint32_t writer, int unheardErr);
   // Calls back now, or when enough writes have ended.
   void Throttle(Completion host, int status);
 
   bool idle() const { return underWay_ == 0; }
-  int error() const { return error_; }
+  // Of the first write of that user that has failed unheard; with none given, of anybody's.
+  int error(std::optional<uint32_t> writer = {}) const;
 
   Turns turns;
 
  private:
   KivClient& client_;
   const Fid fid_;
-  std::mutex mutex_;  // guards what follows. What is atomic is also read without it.
-  std::atomic<int> underWay_ = 0;
-  std::atomic<int> error_ = 0;
+  mutable std::mutex mutex_;        // guards what follows
+  std::atomic<int> underWay_ = 0;   // also read without it
+  std::map<uint32_t, int> errors_;  // by writer
   std::vector<std::pair<Completion, int>> held_;
 };
 
@@ -50,7 +53,7 @@ class EarlierWrites {
     if (writes_ && !writes_->idle()) place_ = std::make_unique<Turns::Place>(writes_->turns);
   }
 
-  // Gives the error of the first write that has failed unheard.
+  // Gives the error of one that has failed unheard, whoever made it.
   Task<int> Wait(Op& op);
 
  private:

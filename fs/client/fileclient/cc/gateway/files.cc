@@ -101,7 +101,7 @@ class WriteCall final : public Call {
     const int err = std::max(0, -taken);
     const uint64_t page = HandleOf(call->data_.iov_base);
     if (!call->bytesWritten_) largePagePool.BulkFree(1, &page);
-    call->writes_->Ended(call->bytesWritten_ ? 0 : err);
+    call->writes_->Ended(call->op()->uid(), call->bytesWritten_ ? 0 : err);
     call->place_.reset();
     if (!call->bytesWritten_) return;
     *call->bytesWritten_ = std::max(taken, -1);
@@ -132,11 +132,13 @@ struct SyncCall final : Call {
 
   // The sync itself is the process's, which hears nothing of what servers refuse the file's user.
   Task<int> SendWrites(Op& op) {
-    if (int err = co_await file.earlier.Wait(op)) co_return err;
-    if (!use) co_return 0;
+    const int anybodys = co_await file.earlier.Wait(op);
+    if (!use) co_return anybodys;
     const auto& open = static_cast<const OpenFile&>(*use);
+    const uint32_t writer = open.userCreds ? open.userCreds->uid() : op.uid();
+    if (int unheard = open.writes->error(writer)) co_return unheard;
     (void)co_await open.inode().SendBuffers(op);
-    co_return open.inode().TakeRefusal(open.userCreds ? open.userCreds->uid() : op.uid());
+    co_return open.inode().TakeRefusal(writer);
   }
 
   static void AfterWrites(void* arg, int err) {
@@ -222,7 +224,8 @@ void Close(uint64_t fh, CallbackFunc cb, void* arg) {
   EarlierWrites earlier(file->writes);
   Start(slabs.closeWASlab_, where, {cb, arg},
         [file = std::move(file), earlier = std::move(earlier)](Op& op) mutable -> Task<int> {
-          const int unheard = co_await earlier.Wait(op);
+          (void)co_await earlier.Wait(op);
+          const int unheard = file->writes->error(op.uid());
           const int err = co_await file->closeFile(op);
           co_return unheard != 0 ? unheard : err;
         });

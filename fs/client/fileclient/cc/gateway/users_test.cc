@@ -42,10 +42,11 @@ struct Shelf {
     EXPECT_EQ(Open(&file), 0);
   }
 
-  int Open(uint64_t* handle) const {
-    const GniCreds user{.uid = uid, .numGroups = 1, .gids = {uid}};
-    const GniCreds* const creds = uid == SideBySide::kProcess ? nullptr : &user;
-    return Await([&](auto... end) { calls.openFid(fs, &fid, O_RDWR, handle, creds, end...); });
+  int Open(uint64_t* handle) const { return OpenFor(uid, O_RDWR, handle); }
+  int OpenFor(uint32_t visitor, int flags, uint64_t* handle) const {
+    const GniCreds user{.uid = visitor, .numGroups = 1, .gids = {visitor}};
+    const GniCreds* const creds = visitor == SideBySide::kProcess ? nullptr : &user;
+    return Await([&](auto... end) { calls.openFid(fs, &fid, flags, handle, creds, end...); });
   }
 
   int Write() {
@@ -57,11 +58,25 @@ struct Shelf {
     });
   }
 
-  int Sync(bool byFid = false) const {
+  // Calls back before it is done.
+  int StartToWrite() {
+    uint64_t page = 0;
+    int given;
+    const auto none = [](void*, int err) { EXPECT_EQ(err, 0); };
+    gniSharedMemoryCalls.getSharedMemPages(1, &page, &given, none, nullptr);
+    const iovec data{reinterpret_cast<void*>(page), 1};
+    ssize_t count;
+    return Await([&](auto... end) {
+      calls.fileWrite(file, &data, 1, works++, &count, /*waitForFlush=*/false, end...);
+    });
+  }
+
+  int Sync() const { return SyncBy(file, nullptr); }
+  int SyncByFid() const { return SyncBy(fs, &fid); }
+  static int SyncBy(uint64_t handle, const GniFid* named) {
     uint64_t blocks, stored, time, size;
     return Await([&](auto... end) {
-      calls.syncFileAndConfirm(byFid ? fs : file, byFid ? &fid : nullptr, nullptr, 0, &blocks,
-                               &stored, &time, &size, end...);
+      calls.syncFileAndConfirm(handle, named, nullptr, 0, &blocks, &stored, &time, &size, end...);
     });
   }
 
@@ -70,7 +85,11 @@ struct Shelf {
     int err = Write();
     if (err == 0) err = Sync();
     if (err == 0) err = Open(&again);
-    return err != 0 ? err : Await([&](auto... end) { calls.fileClose(again, end...); });
+    return err != 0 ? err : Close(again);
+  }
+
+  static int Close(uint64_t handle) {
+    return Await([&](auto... end) { calls.fileClose(handle, end...); });
   }
 
   const uint64_t fs;
@@ -82,6 +101,7 @@ struct Shelf {
 
 // They bring their own credentials, which the servers judge.
 TEST(GatewayUsers, AreServedInTheirNamesThroughBadDays) {
+  setenv("KIVO_CLIENT_ADDITIONAL_SHMEM", "16777216", 1);
   SideBySide people({}, /*refusal=*/0);
   const std::shared_ptr<KivClient> client = OpenTestClient();
   ASSERT_EQ(calls.fsAsyncInit(4), 0);
@@ -93,12 +113,26 @@ TEST(GatewayUsers, AreServedInTheirNamesThroughBadDays) {
   }
   people.LiveOn();
   for (Shelf& shelf : shelves) {
-    people.cluster.Inject(standin::kFileServers, FileWriteMCProc, standin::Fault::Status(EACCES));
-    EXPECT_EQ(shelf.Write(), 0);
-    EXPECT_EQ(shelf.Sync(/*byFid=*/true), EACCES);
+    const auto lose = [&] {
+      people.cluster.Inject(standin::kFileServers, FileWriteMCProc, standin::Fault::Status(EACCES));
+      EXPECT_EQ(shelf.Write(), 0);
+      EXPECT_EQ(shelf.SyncByFid(), EACCES);
+    };
+    lose();
+    EXPECT_EQ(shelf.SyncByFid(), 0);
     EXPECT_EQ(shelf.Sync(), EACCES);
     EXPECT_EQ(shelf.Sync(), 0);
-    EXPECT_EQ(Await([&](auto... end) { calls.fileClose(shelf.file, end...); }), 0);
+
+    // The next write is refused at once, and nobody waits for it. It is no visitor's.
+    uint64_t visitors;
+    ASSERT_EQ(shelf.OpenFor(99, O_CREAT, &visitors), 0);
+    lose();
+    EXPECT_EQ(shelf.StartToWrite(), 0);
+    EXPECT_EQ(shelf.SyncBy(visitors, nullptr), 0);
+    EXPECT_EQ(shelf.Close(visitors), 0);
+    EXPECT_EQ(shelf.SyncByFid(), EACCES);
+    EXPECT_EQ(shelf.Sync(), EACCES);
+    EXPECT_EQ(shelf.Close(shelf.file), EACCES);
   }
 }
 

@@ -176,7 +176,7 @@ Task<int> Inode::FlushBuffers(Op& op, uint64_t flushToPos, bool wait) {
     co_return co_await CheckOverlapAndFlush(op, 0, endPos, wait);
   }
   (void)co_await SendBuffers(op, endPos);
-  const int refused = TakeRefusal(op.uid());
+  const int refused = hasRefusals_ ? TakeRefusal(op.uid()) : 0;  // else nobody need be looked up
   co_return wbufErr_ != 0 ? wbufErr() : refused;
 }
 

@@ -16,10 +16,14 @@ using kivo::fs::standin::SideBySide;
 using kivo::fs::standin::StandInCluster;
 
 struct FsHandle : testing::Test {
-  FsHandle() { home.GiveTickets({.mayActForOthers = true}); }
+  FsHandle() {
+    home.GiveTickets({.mayActForOthers = true});
+    far.renumbered = {{"daemon", {2, 2}}, {"bin", {1, 1}}};  // each has the other's number here
+  }
 
-  StandInCluster cluster{{.serverKey = kivo::fs::standin::RandomBytes(32)}};
-  KivoHome home{{&cluster}};
+  StandInCluster cluster{{.others = {"far"}, .serverKey = kivo::fs::standin::RandomBytes(32)}};
+  StandInCluster far{{.name = "far", .serverKey = kivo::fs::standin::RandomBytes(32)}};
+  KivoHome home{{&cluster, &far}};
 };
 
 TEST_F(FsHandle, ServesItsUserForLongerThanALeaveLasts) {
@@ -48,19 +52,25 @@ TEST_F(FsHandle, NobodyNeedsARightToActForHimself) {
 TEST_F(FsHandle, OnlyWhoMayNotWriteIsRefused) {
   const hdfsFS owner = hdfsConnectAsUser("default", 0, "daemon");
   const hdfsFS other = hdfsConnectAsUser("default", 0, "bin");
-  const auto open = [](hdfsFS fs, int flags) { return hdfsOpenFile(fs, "/f", flags, 0, 0, 0); };
-  ASSERT_EQ(hdfsCloseFile(owner, open(owner, O_WRONLY)), 0);
-  ASSERT_EQ(hdfsChmod(owner, "/f", 0666), 0);
-  const hdfsFile mine = open(owner, O_WRONLY | O_APPEND);
-  const hdfsFile his = open(other, O_WRONLY | O_APPEND);
-  ASSERT_TRUE(mine && his);
-  cluster.habits.judgeData = 1;
-  ASSERT_EQ(hdfsChmod(owner, "/f", 0600), 0);
-  hdfsWrite(other, his, "no", 2);
-  EXPECT_EQ(hdfsCloseFile(other, his), -1);
-  EXPECT_EQ(hdfsWrite(owner, mine, "yes", 3), 3);
-  EXPECT_EQ(hdfsCloseFile(owner, mine), 0);
-  EXPECT_EQ(cluster.Contents("/f"), "yes");
+  for (StandInCluster* there : {&cluster, &far}) {
+    SCOPED_TRACE(there->options().name);
+    const std::string path = "/kivo/" + there->options().name + "/f";
+    const auto open = [&](hdfsFS fs, int flags) {
+      return hdfsOpenFile(fs, path.c_str(), flags, 0, 0, 0);
+    };
+    ASSERT_EQ(hdfsCloseFile(owner, open(owner, O_WRONLY)), 0);
+    ASSERT_EQ(hdfsChmod(owner, path.c_str(), 0666), 0);
+    const hdfsFile mine = open(owner, O_WRONLY | O_APPEND);
+    const hdfsFile his = open(other, O_WRONLY | O_APPEND);
+    ASSERT_TRUE(mine && his);
+    there->habits.judgeData = 1;
+    ASSERT_EQ(hdfsChmod(owner, path.c_str(), 0600), 0);
+    hdfsWrite(other, his, "no", 2);
+    EXPECT_EQ(hdfsCloseFile(other, his), -1);
+    EXPECT_EQ(hdfsWrite(owner, mine, "yes", 3), 3);
+    EXPECT_EQ(hdfsCloseFile(owner, mine), 0);
+    EXPECT_EQ(there->Contents("/f"), "yes");
+  }
   hdfsDisconnect(other);
   hdfsDisconnect(owner);
 }
