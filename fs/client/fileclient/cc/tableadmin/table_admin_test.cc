@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/table/schema.h"
 #include "fs/client/fileclient/cc/tableadmin/sync_tracker.h"
 #include "fs/proto/diva.pb.h"
@@ -360,6 +361,15 @@ TEST_F(SyncTrackerTest, EndsWithAnErrorAndHandsAChangedTabletToItsParent) {
   EXPECT_EQ(Ended(tracker)->err(), ERANGE);
   EXPECT_EQ(replaced, 2);
   EXPECT_EQ(calls(TabletBucketReplTimeRequestProc), 3u);
+}
+
+// A thread for each would be more than there are, and rows wait for the same ones.
+TEST_F(SyncTrackerTest, ASilentServerHoldsUpNoOtherCheckNorTheClientsEnd) {
+  Make();
+  Fail(TabletBucketReplTimeRequestProc, Fault::Ignore(), cluster.kAlways);
+  constexpr int kMany = WriteQueue::kMaxThreads + 10;
+  for (int i = 0; i < kMany; ++i) client->EnqueueTabletSyncStateTracker(Tracker(1), true);
+  EXPECT_TRUE(Eventually([&] { return calls(TabletBucketReplTimeRequestProc) == kMany; }));
 }
 
 TEST_F(SyncTrackerTest, IsAbortedDuringACheckAndByTheClientsEnd) {
