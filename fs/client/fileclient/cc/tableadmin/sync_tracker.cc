@@ -227,7 +227,10 @@ void TableAdmin::StartPeriodicIndexSyncStateTracker() { (void)syncTrackers_->Sta
 
 void TableAdmin::EnqueueTabletSyncStateTracker(std::shared_ptr<TabletSyncStateTracker> tracker,
                                                bool waitIfQueueFull) {
-  syncTrackers_->Add(tracker, {}, waitIfQueueFull);
+  // A successor does not wait for room. While a tablet splits, its server refuses the range that
+  // the table's server still gives it: without a pause both would be asked in a circle.
+  constexpr milliseconds kBeforeSuccessor{100};
+  syncTrackers_->Add(tracker, waitIfQueueFull ? milliseconds() : kBeforeSuccessor, waitIfQueueFull);
 }
 
 void TableAdmin::StopSyncStateTrackers() { syncTrackers_->Stop(); }

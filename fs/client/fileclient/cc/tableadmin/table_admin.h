@@ -144,7 +144,8 @@ class TableAdmin : public Capability<TableAdmin> {
 
   // The first tracker starts the thread, too.
   void StartPeriodicIndexSyncStateTracker();
-  // Has the tracker checked until it is done or aborted. Each is given once.
+  // Has the tracker checked until it is done or aborted. Each is given once. One that takes the
+  // place of another is queued without waiting, and checked a little later.
   void EnqueueTabletSyncStateTracker(std::shared_ptr<TabletSyncStateTracker> tracker,
                                      bool waitIfQueueFull);
 

@@ -327,8 +327,10 @@ class SyncTrackerTest : public TableAdminTest, public ApiCommonIndexSyncStateTra
   void reenqueueKeyRange(TabletSyncStateTracker* range) override {
     EXPECT_FALSE(range->IsAborted() || table->CachedTabletEntry("a"));
     ++replaced;
+    if (hasSuccessors) client->EnqueueTabletSyncStateTracker(Tracker(1), false);
   }
 
+  bool hasSuccessors = false;
   std::atomic<int> replaced = 0;
 };
 
@@ -361,6 +363,16 @@ TEST_F(SyncTrackerTest, EndsWithAnErrorAndHandsAChangedTabletToItsParent) {
   EXPECT_EQ(Ended(tracker)->err(), ERANGE);
   EXPECT_EQ(replaced, 2);
   EXPECT_EQ(calls(TabletBucketReplTimeRequestProc), 3u);
+}
+
+TEST_F(SyncTrackerTest, ServersThatDisagreeAboutARangeAreNotAskedInACircle) {
+  Make();
+  tables.Configure([](TableSettings& s) { s.replicated.set_replicacaughtup(true); });
+  Fail(TabletBucketReplTimeRequestProc, Fault::Status(ERANGE), 3);
+  hasSuccessors = true;
+  EXPECT_EQ(Ended(Tracker(1))->err(), ERANGE);
+  EXPECT_TRUE(Eventually([&] { return calls(TabletBucketReplTimeRequestProc) == 4; }));
+  EXPECT_EQ(clock.TakeSleeps(), std::vector<int64_t>({100, 100, 100}));
 }
 
 // A thread for each would be more than there are, and rows wait for the same ones.
