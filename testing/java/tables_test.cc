@@ -298,5 +298,16 @@ TEST_F(JavaTables, IndexesAreSyncedWhenTheLastTabletIs) {
   EXPECT_EQ(Java("Tables.synced"), "error 22");
 }
 
+TEST_F(JavaTables, IndexesAreLetGoWhileNobodyTellsWhereATabletIs) {
+  ASSERT_EQ(Java("Tables.track"), "0");
+  const uint64_t before = cluster.calls(kTableServers, TabletLookupProc);
+  cluster.Inject(kTableServers, TabletLookupProc, Fault::Ignore());
+  tables.Split(t, "g");
+  EXPECT_TRUE(Eventually([&] { return cluster.calls(kTableServers, TabletLookupProc) > before; }));
+  const auto start = RealClock::now();
+  EXPECT_EQ(Java("Tables.untrack"), "0");
+  EXPECT_LT(RealClock::now() - start, std::chrono::seconds(20));
+}
+
 }  // namespace
 }  // namespace kivo::fs::standin

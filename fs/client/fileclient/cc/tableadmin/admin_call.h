@@ -1,12 +1,9 @@
 // What the operations of this folder share.
 #pragma once
 
-#include <optional>
-#include <vector>
-
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
-#include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/table/table_call.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -27,18 +24,15 @@ constexpr TableProc AdminProc(int procedure, const char* name) {
                           const ExtendedError& told, ExtendedError* wanted,
                           Module module = Module::Client);
 
-// Runs job(&area) for all areas at once on the write queue's threads, and waits for them.
-template <class Area>
-void RunOnWriteQueue(std::vector<Area>& areas, void (*job)(Area*)) {
-  std::vector<AsyncReqBuffer> running;
-  for (Area& area : areas) {
-    if (WriteQueue::IsOnFlusher()) {  // all of them could be waiting here
-      job(&area);
-    } else {
-      running.push_back(g_WriteQueue.ScheduleAsyncRequest([job, &area] { job(&area); }));
-    }
-  }
-  for (const AsyncReqBuffer& request : running) request.WaitOnCompletion();
+// Awaits ask(Op&, i), a Task<int>, for i from 0 to n - 1 side by side, in the calling thread's
+// name. No other thread waits for the servers: a silent one keeps nobody's rows from being sent.
+// The first error is the result.
+template <class Ask>
+[[nodiscard]] int AskSideBySide(KivClient& client, const Fid& table, size_t n, const Ask& ask) {
+  constexpr size_t kMostAtOnce = 128;
+  Op op;
+  op.Enter(client);
+  return op.StartAndWait(QueueOf(table), Parallel(op, n, kMostAtOnce, ask), /*asIfWaiting=*/true);
 }
 
 }  // namespace kivo::fs

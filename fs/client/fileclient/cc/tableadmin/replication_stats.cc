@@ -4,8 +4,6 @@
 
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
-#include "fs/client/fileclient/cc/table/error_text.h"
-#include "fs/client/fileclient/cc/table/reroute.h"
 #include "fs/client/fileclient/cc/tableadmin/admin_call.h"
 #include "fs/proto/diva.pb.h"
 
@@ -13,24 +11,17 @@ namespace kivo::fs {
 namespace {
 
 constexpr TableProc kStats = AdminProc(TableReplicaStatsProc, "GetTableReplicationStatsOnCid");
-constexpr TableProc kSyncState = {.program = DBServerProgramId,
-                                  .procedure = TabletBucketReplTimeRequestProc,
-                                  .name = "DBCheckTabletSyncStateRPC",
-                                  .movedIsFinal = true};
 
-struct TableReplicationStatsOnCidWA {
-  KivClient* client;
-  Fid tFid;
-  uint32_t cid;
-  TableReplicaStatsRequest req;
-  int err = 0;
-  TableActivity treport = {};
-};
-
-void TableReplicationStatsOnCidCB(TableReplicationStatsOnCidWA* wa) {
-  TableReplicaStatsResponse response;
-  wa->err = wa->client->GetTableReplicationStatsOnCid(wa->tFid, wa->cid, &wa->req, &response,
-                                                      &wa->treport);
+Task<int> GetStats(Op& op, Fid table, uint32_t cid, TableReplicaStatsResponse* response) {
+  TableReplicaStatsRequest request;
+  table.Put(request.mutable_tablefid());
+  request.set_cid(cid);
+  const int err = co_await CallTableServer(op, kStats, Fid(cid, 0, 0), &request, response);
+  if (err != 0) {
+    KTRACE(Client, Err, "TableReplicaStatsProc failed error %s(%d) on cid %u", STRERROR(err), err,
+           cid);
+  }
+  co_return err;
 }
 
 void Combine(const TableReplicaStatus& more, TableReplicaStatus* sum) {
@@ -74,58 +65,30 @@ void AddToAggReplica(TableReplicaStatus* aggReplica, const TableReplicaStatus& n
   aggReplica->mutable_eerrors()->MergeFrom(nameCtrReplica.eerrors());
 }
 
-int TableAdmin::GetTableReplicationStatsOnCid(const Fid& table, uint32_t cid,
-                                              TableReplicaStatsRequest* req,
-                                              TableReplicaStatsResponse* resp,
-                                              TableActivity* treport) {
-  table.Put(req->mutable_tablefid());
-  req->set_cid(cid);
-  if (int err = CallTableServer(client(), kStats, Fid(cid, 0, 0), req, resp)) {
-    KTRACE(Client, Err, "TableReplicaStatsProc failed error %s(%d) on cid %u", STRERROR(err), err,
-           cid);
-    return err;
-  }
-  *treport = resp->treport();
-  return 0;
-}
-
 int TableAdmin::GetTableReplicationStats(const Fid& table, TableActivity* retReport) {
   if (!retReport) return EINVAL;
   CidCache& cache = *client().cidCache_;
-  TableReplicaStatsRequest request;
-  if (int err = client().AddCredentials(request.mutable_creds())) return err;
   for (uint32_t start = 0;;) {
     diva::VolumeContainersMapResponse page;
     if (int err = cache.divas().ListVolumeContainers(table.cid, start, &page)) return err;
-    std::vector<TableReplicationStatsOnCidWA> batch;
+    std::vector<uint32_t> others;
     uint32_t next = 0;
     for (const diva::ContainerInfo& info : page.containers()) {
       const uint32_t cid = info.containerid();
       cache.AddContainerInfo(cid, info, "GetTableReplicationStats");
-      if (cid != table.cid) batch.push_back({&client(), table, cid, request});
+      if (cid != table.cid) others.push_back(cid);
       next = cid + 1;
     }
-    RunOnWriteQueue(batch, TableReplicationStatsOnCidCB);
-    for (auto wa = batch.rbegin(); wa != batch.rend(); ++wa) {
-      if (wa->err != 0) return wa->err;
-      MergeTableActivityReports(wa->treport, retReport);
+    std::vector<TableReplicaStatsResponse> replies(others.size());
+    const auto ask = [&](Op& op, size_t i) { return GetStats(op, table, others[i], &replies[i]); };
+    if (int err = AskSideBySide(client(), table, others.size(), ask)) return err;
+    for (auto reply = replies.rbegin(); reply != replies.rend(); ++reply) {
+      MergeTableActivityReports(reply->treport(), retReport);
     }
     if (!page.hasmorecontainers()) return 0;
     if (next <= start) return EPROTO;
     start = next;
   }
-}
-
-int TableAdmin::DBCheckTabletSyncStateRPC(Inode& table, TabletBucketReplTimeRequest* req,
-                                          TabletBucketReplTimeResponse* resp) {
-  const Fid tablet = req->tabletfid();
-  const int err = CallTableServer(client(), kSyncState, tablet, req, resp);
-  if (err != 0 && !Reroute::Moved(err)) {
-    KTRACE(Client, Err, "DBCheckTabletSyncStateRPC failed for table %s, error = %s, pfid %s",
-           table.name().c_str(), ErrorString(table, "", err, nullptr).c_str(),
-           tablet.Text().c_str());
-  }
-  return err;
 }
 
 int TableAdmin::HaveIndexesSynced(Inode& table, int64_t maxPutTs, bool* synced,

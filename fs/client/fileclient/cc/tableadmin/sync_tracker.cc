@@ -6,13 +6,17 @@
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/table/reroute.h"
 #include "fs/client/fileclient/cc/tableadmin/admin_call.h"
-#include "fs/client/fileclient/cc/tableadmin/replication_stats.h"
 #include "fs/common/futex.h"
 #include "fs/common/thread.h"
 
 namespace kivo::fs {
 
 using std::chrono::milliseconds;
+
+constexpr TableProc kSyncState = {.program = DBServerProgramId,
+                                  .procedure = TabletBucketReplTimeRequestProc,
+                                  .name = "DBCheckTabletSyncStateRPC",
+                                  .movedIsFinal = true};
 
 // A client's trackers between their checks, and the thread that sleeps until one is due.
 class SyncTrackerQueue {
@@ -91,8 +95,7 @@ class SyncTrackerQueue {
       woken_ = false;
       lock.unlock();
       if (tracker) {
-        g_WriteQueue.ScheduleAsyncRequest(
-            [this, tracker = std::move(tracker)]() mutable { Check(std::move(tracker)); });
+        Begin(std::move(tracker));
       } else {
         SleepFor(milliseconds(due - now), &woken_);
       }
@@ -100,12 +103,39 @@ class SyncTrackerQueue {
     }
   }
 
-  void Check(Tracker tracker) {
-    if (const auto pause = tracker->CheckTabletSyncState()) Add(tracker, *pause, false);
-    tracker.reset();  // it holds an inode, which must go before the client may
-    std::lock_guard lock(mutex_);
-    --checks_;
-    changed_.notify_all();
+  struct Check : Op {
+    SyncTrackerQueue* queue;
+    Tracker tracker;
+  };
+
+  void Begin(Tracker tracker) {
+    KivClient& client = tracker->table_->client();
+    auto* check = new Check;
+    check->queue = this;
+    check->tracker = std::move(tracker);
+    check->Enter(client, check->tracker->asker());
+    check->Start(QueueOf(check->tracker->tabletEntry->fid), Run(*check), &Ended, check,
+                 {.asIfWaiting = true, .stop = &client.closeInProgress});
+  }
+
+  static Task<int> Run(Check& check) {
+    TabletBucketReplTimeResponse response;
+    const int err = co_await check.tracker->Ask(check, &response);
+    const auto goOn = [&] {
+      const Tracker tracker = std::move(check.tracker);  // whose table may have to be closed here
+      if (const auto pause = tracker->TakeAnswer(err, response)) {
+        check.queue->Add(tracker, *pause, false);
+      }
+      return 0;
+    };
+    co_return co_await Blocking(check, goOn);
+  }
+
+  static void Ended(void* arg, int) {
+    SyncTrackerQueue& queue = *std::unique_ptr<Check>(static_cast<Check*>(arg))->queue;
+    std::lock_guard lock(queue.mutex_);
+    --queue.checks_;
+    queue.changed_.notify_all();
   }
 
   std::atomic<bool> woken_ = false;  // ends the thread's sleep
@@ -113,7 +143,7 @@ class SyncTrackerQueue {
   std::mutex mutex_;  // guards what follows
   std::condition_variable changed_;
   std::multimap<uint64_t, Tracker> waiting_;  // by when they are due
-  int checks_ = 0;                            // on the write queue
+  int checks_ = 0;                            // that are running
   bool stopped_ = false;
   std::thread thread_;
 };
@@ -152,20 +182,23 @@ void TabletSyncStateTracker::End(int err) {
   state_ = State::kAborted;
 }
 
-std::optional<milliseconds> TabletSyncStateTracker::CheckTabletSyncState() {
-  KivClient& client = table_->client();
-  if (client.closeInProgress) End(ECANCELED);
-  if (state_ != State::kWaiting) return {};
+Task<int> TabletSyncStateTracker::Ask(Op& op, TabletBucketReplTimeResponse* response) {
+  if (state_ != State::kWaiting) co_return ECANCELED;
   TabletBucketReplTimeRequest request;
   tabletEntry->fid.Put(request.mutable_tabletfid());
   request.set_startkey(range.startKey);
   request.set_endkey(range.endKey);
-  TabletBucketReplTimeResponse response;
-  const Op op(client, asker_);
-  const Op::OnThread asAsker(op);
-  const int err = client.DBCheckTabletSyncStateRPC(*table_, &request, &response);
-  if (Reroute::Moved(err)) table_->InvalidateTabletEntry(*tabletEntry);
+  const int err = co_await CallTableServer(op, kSyncState, tabletEntry->fid, &request, response);
+  if (err != 0 && !Reroute::Moved(err)) {
+    KTRACE(Client, Err, "DBCheckTabletSyncStateRPC failed for table %s, error = %s(%d), pfid %s",
+           table_->name().c_str(), STRERROR(err), err, tabletEntry->fid.Text().c_str());
+  }
+  co_return err;
+}
 
+std::optional<milliseconds> TabletSyncStateTracker::TakeAnswer(
+    int err, const TabletBucketReplTimeResponse& response) {
+  if (Reroute::Moved(err)) table_->InvalidateTabletEntry(*tabletEntry);
   std::lock_guard lock(ending_);
   if (state_ != State::kWaiting) return {};
   if (err == 0) return Touch(response.timestamp(), response.replicacaughtup());
@@ -194,7 +227,10 @@ void TableAdmin::StartPeriodicIndexSyncStateTracker() { (void)syncTrackers_->Sta
 
 void TableAdmin::EnqueueTabletSyncStateTracker(std::shared_ptr<TabletSyncStateTracker> tracker,
                                                bool waitIfQueueFull) {
-  syncTrackers_->Add(tracker, {}, waitIfQueueFull);
+  // A successor does not wait for room. While a tablet splits, its server refuses the range that
+  // the table's server still gives it: without a pause both would be asked in a circle.
+  constexpr milliseconds kBeforeSuccessor{100};
+  syncTrackers_->Add(tracker, waitIfQueueFull ? milliseconds() : kBeforeSuccessor, waitIfQueueFull);
 }
 
 void TableAdmin::StopSyncStateTrackers() { syncTrackers_->Stop(); }

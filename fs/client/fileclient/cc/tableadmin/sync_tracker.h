@@ -4,29 +4,32 @@
 //   client.EnqueueTabletSyncStateTracker(tracker, /*waitIfQueueFull=*/true);
 //   ... tracker->IsDone() ... tracker->Abort();
 //
-// The tablet's server is asked on the write queue's threads, after pauses that double from 300 ms
-// to 5 s. Any thread may use a tracker. It holds the table open: let go of it before the client.
+// The tablet's server is asked after pauses that double from 300 ms to 5 s, and no thread waits for
+// its answer. Any thread may use a tracker. It holds the table open: let go of it before the
+// client.
 #pragma once
 
 #include <atomic>
 #include <chrono>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 
 namespace kivo::fs {
 
+class TabletBucketReplTimeResponse;
 class TabletSyncStateTracker;
 
 // The parent of several trackers, which waits for all of them.
 class ApiCommonIndexSyncStateTracker {
  public:
   // The tracker's tablet has split or moved, and is no longer cached: its range wants new trackers,
-  // which are to be queued without waiting. Comes on a thread of the write queue. The tracker
-  // counts as aborted only afterwards, so its range is never without one. No other tracker may be
-  // aborted in here.
+  // which are to be queued without waiting. Comes on a thread that may block. The tracker counts as
+  // aborted only afterwards, so its range is never without one. No other tracker may be aborted in
+  // here.
   virtual void reenqueueKeyRange(TabletSyncStateTracker* range) = 0;
 
  protected:
@@ -65,8 +68,11 @@ class TabletSyncStateTracker : public std::enable_shared_from_this<TabletSyncSta
   friend class SyncTrackerQueue;
   enum class State { kWaiting, kDone, kAborted };
 
-  // Returns the pause until the next check; nothing when it has ended.
-  std::optional<std::chrono::milliseconds> CheckTabletSyncState();
+  // Asks the tablet's server once.
+  Task<int> Ask(Op& op, TabletBucketReplTimeResponse* response);
+  // Returns the pause until the next check; nothing when it has ended. May block.
+  std::optional<std::chrono::milliseconds> TakeAnswer(int err,
+                                                      const TabletBucketReplTimeResponse& response);
   std::optional<std::chrono::milliseconds> Touch(int64_t replicatedTs, bool caughtUp);
   void End(int err);
 

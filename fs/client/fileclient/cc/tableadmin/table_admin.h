@@ -25,8 +25,6 @@ class ColumnFamilyAttr;
 class CredentialsMsg;
 class ExtendedError;
 class S3BucketVnInfo;
-class SchemaRefreshRequest;
-class SchemaRefreshResponse;
 class SetattrMsg;
 class TableAces;
 class TableActivity;
@@ -34,12 +32,8 @@ class TableAttr;
 class TableReplAutoSetupInfo;
 class TableReplicaDesc;
 class TableReplicaListResponse;
-class TableReplicaStatsRequest;
-class TableReplicaStatsResponse;
 class TableUpstreamDesc;
 class TableUpstreamListResponse;
-class TabletBucketReplTimeRequest;
-class TabletBucketReplTimeResponse;
 enum ChangelogInfo : int;
 enum DirectCopyInfo : int;
 enum SIInfo : int;
@@ -108,8 +102,6 @@ class TableAdmin : public Capability<TableAdmin> {
 
   // Tells the tablets of a new schema version, 50 at a time. One that misses it learns it later.
   void RefreshSchemaOnAllTablets(Inode& table, uint64_t vn);
-  [[nodiscard]] int SchemaRefresh(const Fid& tablet, uint64_t vn, SchemaRefreshRequest* req,
-                                  SchemaRefreshResponse* resp);
 
   // ==== Replicas, indexes, change logs and upstreams (replicas.cc)
   //
@@ -144,22 +136,16 @@ class TableAdmin : public Capability<TableAdmin> {
 
   // Merges the reports of the volume's other containers into *retReport.
   [[nodiscard]] int GetTableReplicationStats(const Fid& table, TableActivity* retReport);
-  [[nodiscard]] int GetTableReplicationStatsOnCid(const Fid& table, uint32_t cid,
-                                                  TableReplicaStatsRequest* req,
-                                                  TableReplicaStatsResponse* resp,
-                                                  TableActivity* treport);
   // Whether all indexes have the puts up to `maxPutTs`, and are level with one another.
   [[nodiscard]] int HaveIndexesSynced(Inode& table, int64_t maxPutTs, bool* synced,
                                       int64_t* estWaitMs);
-  // Of a request that is complete. ESTALE and ERANGE are for the caller to follow.
-  [[nodiscard]] int DBCheckTabletSyncStateRPC(Inode& table, TabletBucketReplTimeRequest* req,
-                                              TabletBucketReplTimeResponse* resp);
 
   // ==== Waiting for indexes to catch up (sync_tracker.cc)
 
   // The first tracker starts the thread, too.
   void StartPeriodicIndexSyncStateTracker();
-  // Has the tracker checked until it is done or aborted. Each is given once.
+  // Has the tracker checked until it is done or aborted. Each is given once. One that takes the
+  // place of another is queued without waiting, and checked a little later.
   void EnqueueTabletSyncStateTracker(std::shared_ptr<TabletSyncStateTracker> tracker,
                                      bool waitIfQueueFull);
 

@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/table/schema.h"
 #include "fs/client/fileclient/cc/tableadmin/sync_tracker.h"
 #include "fs/proto/diva.pb.h"
@@ -326,8 +327,10 @@ class SyncTrackerTest : public TableAdminTest, public ApiCommonIndexSyncStateTra
   void reenqueueKeyRange(TabletSyncStateTracker* range) override {
     EXPECT_FALSE(range->IsAborted() || table->CachedTabletEntry("a"));
     ++replaced;
+    if (hasSuccessors) client->EnqueueTabletSyncStateTracker(Tracker(1), false);
   }
 
+  bool hasSuccessors = false;
   std::atomic<int> replaced = 0;
 };
 
@@ -360,6 +363,25 @@ TEST_F(SyncTrackerTest, EndsWithAnErrorAndHandsAChangedTabletToItsParent) {
   EXPECT_EQ(Ended(tracker)->err(), ERANGE);
   EXPECT_EQ(replaced, 2);
   EXPECT_EQ(calls(TabletBucketReplTimeRequestProc), 3u);
+}
+
+TEST_F(SyncTrackerTest, ServersThatDisagreeAboutARangeAreNotAskedInACircle) {
+  Make();
+  tables.Configure([](TableSettings& s) { s.replicated.set_replicacaughtup(true); });
+  Fail(TabletBucketReplTimeRequestProc, Fault::Status(ERANGE), 3);
+  hasSuccessors = true;
+  EXPECT_EQ(Ended(Tracker(1))->err(), ERANGE);
+  EXPECT_TRUE(Eventually([&] { return calls(TabletBucketReplTimeRequestProc) == 4; }));
+  EXPECT_EQ(clock.TakeSleeps(), std::vector<int64_t>({100, 100, 100}));
+}
+
+// A thread for each would be more than there are, and rows wait for the same ones.
+TEST_F(SyncTrackerTest, ASilentServerHoldsUpNoOtherCheckNorTheClientsEnd) {
+  Make();
+  Fail(TabletBucketReplTimeRequestProc, Fault::Ignore(), cluster.kAlways);
+  constexpr int kMany = WriteQueue::kMaxThreads + 10;
+  for (int i = 0; i < kMany; ++i) client->EnqueueTabletSyncStateTracker(Tracker(1), true);
+  EXPECT_TRUE(Eventually([&] { return calls(TabletBucketReplTimeRequestProc) == kMany; }));
 }
 
 TEST_F(SyncTrackerTest, IsAbortedDuringACheckAndByTheClientsEnd) {

@@ -18,17 +18,15 @@ int Logged(const TableProc& proc, const Fid& tablet, int err) {
   return err;
 }
 
-struct SchemaRefreshWA {
-  KivClient* client;
-  Fid tFid;
-  uint64_t vn;
-  SchemaRefreshRequest req;
-};
-
-void SchemaRefreshCB(SchemaRefreshWA* wa) {
+// A failure is logged, and the others are told all the same.
+Task<int> TellTablet(Op& op, Fid tablet, uint64_t vn) {
+  SchemaRefreshRequest request;
+  tablet.Put(request.mutable_tablet());
+  request.set_vn(vn);
   SchemaRefreshResponse response;
-  (void)wa->client->SchemaRefresh(wa->tFid, wa->vn, &wa->req,
-                                  &response);  // logged; the walk goes on
+  const int err = co_await CallTableServer(op, kRefresh, tablet, &request, &response);
+  (void)Logged(kRefresh, tablet, err);
+  co_return 0;
 }
 
 }  // namespace
@@ -64,23 +62,11 @@ int TableAdmin::MergeTableRegion(const Fid& tablet) {
   return Logged(kMerge, tablet, CallTableServer(client(), kMerge, tablet, &request, &response));
 }
 
-int TableAdmin::SchemaRefresh(const Fid& tablet, uint64_t vn, SchemaRefreshRequest* req,
-                              SchemaRefreshResponse* resp) {
-  tablet.Put(req->mutable_tablet());
-  req->set_vn(vn);
-  const int err = CallTableServer(client(), kRefresh, tablet, req, resp);
-  return err == 0 ? 0 : Refusal("SchemaRefresh failed", tablet, err, {}, nullptr);
-}
-
 // Whatever fails here has been logged, and the change that the tablets are told of stands.
 void TableAdmin::RefreshSchemaOnAllTablets(Inode& table, uint64_t vn) {
-  SchemaRefreshRequest request;
-  if (client().AddCredentials(request.mutable_creds()) != 0) return;
   const auto refresh = [&](const TabletLookupResponse& page) {
-    std::vector<SchemaRefreshWA> batch;
-    for (const TabletDesc& desc : page.desc())
-      batch.push_back({&client(), desc.fid(), vn, request});
-    RunOnWriteQueue(batch, SchemaRefreshCB);
+    const auto tell = [&](Op& op, size_t i) { return TellTablet(op, page.desc(i).fid(), vn); };
+    (void)AskSideBySide(client(), table.primaryFid_, page.desc_size(), tell);
     return true;
   };
   (void)ForEachTablet(table, "", refresh, /*emptyPageEnds=*/true);

@@ -1,7 +1,9 @@
 // Java waits for a table's indexes to catch up with its puts.
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/java/table/table_call.h"
 #include "fs/client/fileclient/cc/tableadmin/sync_tracker.h"
 
@@ -29,7 +31,7 @@ class KivoJniIndexSyncStateTracker final : public ApiCommonIndexSyncStateTracker
 
   void reenqueueKeyRange(TabletSyncStateTracker* replaced) override {
     std::vector<Piece> pieces;
-    const int err = addNewKeyRange(replaced->range, &pieces);
+    const int err = LookUpAgain(replaced->range, &pieces);
     if (err == 0) return Track(pieces, replaced);
     std::lock_guard lock(mtx_);
     err_ = err;
@@ -80,6 +82,12 @@ class KivoJniIndexSyncStateTracker final : public ApiCommonIndexSyncStateTracker
     }
   }
 
+  // A release waits for this, but not for a silent server.
+  int LookUpAgain(const KeyRange& range, std::vector<Piece>* pieces) const {
+    const StopsWith ends(&isReleased_);
+    return addNewKeyRange(range, pieces);
+  }
+
   void Track(const std::vector<Piece>& pieces, TabletSyncStateTracker* replaced) {
     KivClient& client = table_->client();
     Trackers made;
@@ -105,16 +113,17 @@ class KivoJniIndexSyncStateTracker final : public ApiCommonIndexSyncStateTracker
     isReleased_ = true;
     const Trackers trackers = std::move(trackers_);
     lock.unlock();
+    WakeSleepers();
     for (const auto& tracker : trackers) tracker->Abort();
   }
 
   Inode* table_ = nullptr;
   int64_t maxPutTs_ = 0;
+  std::atomic<bool> isReleased_ = false;  // changes with the mutex held
 
   std::mutex mtx_;  // a leaf; guards what follows
   Trackers trackers_;
   int err_ = 0;  // why a range has no tracker any more
-  bool isReleased_ = false;
 };
 using HeldTracker = OnTable<KivoJniIndexSyncStateTracker>;
 
