@@ -25,6 +25,8 @@ int ScanFailed(const Inode& table, const ScanRequest& request, int err) {
       return -err;
     case EFBIG:
       return -err;
+    case ECANCELED:
+      return err;
     case EACCES:
       err = -err;
       break;
@@ -191,7 +193,8 @@ void Scanner::FetchInBackground(bool asIfWaiting) {
     scanner->fetchEnded_.NotifyAll();
   };
   Op& op = Ready(fetchOp_);
-  op.Start(home_, Fetch(op, nullptr, nullptr), ended, this, {.asIfWaiting = asIfWaiting});
+  op.Start(home_, Fetch(op, nullptr, nullptr), ended, this,
+           {.asIfWaiting = asIfWaiting, .stop = &closing_});
 }
 
 Scanner::Added Scanner::FetchData(const ScanHooks& hooks) {
