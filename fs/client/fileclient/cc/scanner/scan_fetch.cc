@@ -117,7 +117,9 @@ Task<int> Scanner::Fetch(Op& op, const ScanHooks* hooks, int32_t* memory) {
   Inode& table = *inode_;
   const SlowTimer timer;
   if (shouldFlush_) {
-    if (int err = co_await ops::WaitForPutBuffers(op, table)) co_return err;
+    const ScanRequest& next = cursor_.request();
+    const int err = co_await ops::FlushBeforeScan(op, table, next.startkey(), next.endkey());
+    if (err != 0) co_return err;
     shouldFlush_ = false;
   }
   const bool isIndexTable = table.isIndexTable();

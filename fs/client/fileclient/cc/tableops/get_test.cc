@@ -247,6 +247,22 @@ TEST_F(GetTest, ASilentServerOfTheSchemaKeepsNobodyFromTheAnswersOfOthers) {
   EXPECT_EQ(Calls(ColumnFamilyScanProc), 2) << "the first was that of the opening";
 }
 
+TEST_F(GetTest, AScanWaitsOnlyForPutsInItsRange) {
+  FillThreeTablets();
+  std::promise<std::function<void()>> answer;
+  const auto hold = [&](standin::Call& call) {
+    answer.set_value(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
+  };
+  cluster.Inject(kTableServers, PutProc, {0, hold});
+  ASSERT_EQ(Put(*table, KeyOf(260), "new"), 0);
+  Rows found;
+  EXPECT_EQ(Scan(*table, KeyOf(7), KeyOf(9), false, &found), 0);
+  EXPECT_EQ(found.size(), 2);
+  answer.get_future().get()();
+  EXPECT_EQ(Scan(*table, KeyOf(260), KeyOf(261), false, &found), 0);
+  EXPECT_EQ(found.back().second, "new");
+}
+
 TEST_F(GetTest, AScanCountsTheRowsBeforeOneThatDoesNotDecode) {
   Open();
   Fill(3);
