@@ -328,7 +328,7 @@ int GetCall::Finish(int err) {
   if (err == 0 && !gets_.empty()) gets_[0]->setAllocator(std::exchange(arenaList_, nullptr));
   if (updateSchema) {
     Op op(table.client());
-    (void)op.Wait(ops::RefreshOldSchema(op, table, err));
+    (void)op.Wait(ops::RefreshOldSchema(op, table));
   }
   return err;
 }

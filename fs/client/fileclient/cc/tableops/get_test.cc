@@ -243,6 +243,10 @@ TEST_F(GetTest, ASilentServerOfTheSchemaKeepsNobodyFromTheAnswersOfOthers) {
   int count;
   EXPECT_EQ(apiCommonScanNext(list, *apiCommonGetScanner(&scan, *table), &count), 0);
   EXPECT_EQ(count, 1);
+  Alter<GetResponse>(GetProc,
+                     [](auto& reply, auto&) { reply.mutable_rows(0)->set_row_status(EACCES); });
+  Rows found;
+  EXPECT_EQ(Read(apiCommonGet, {{"missing", ""}}, &found), -EACCES);
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
   EXPECT_EQ(Calls(ColumnFamilyScanProc), 2) << "the first was that of the opening";
 }

@@ -78,7 +78,7 @@ int OnTabletOf(Inode& table, StringRef key, bool flushFirst, const RowOpTexts& t
   }
   if (schemaOld) {
     Op op(table.client());
-    (void)op.Wait(ops::RefreshOldSchema(op, table, err));
+    (void)op.Wait(ops::RefreshOldSchema(op, table));
   }
   return err;
 }
