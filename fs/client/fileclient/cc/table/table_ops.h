@@ -25,6 +25,11 @@ Task<int> DBMultiTabletGetRPC(Op& op, Inode& table, MultiTabletGetRequest* req,
                               RpcBinding* binding);
 Task<int> DBPutRPC(Op& op, Inode& table, Fid tablet, PutRequest* req, PutResponse* resp,
                    std::span<const iovec> rows);
+Task<int> DBIncrementRPC(Op& op, Inode& table, Fid tablet, IncrementRequest* req,
+                         IncrementResponse* resp);
+Task<int> DBCheckAndPutRPC(Op& op, Inode& table, Fid tablet, CheckAndPutRequest* req,
+                           CheckAndPutResponse* resp);
+Task<int> DBAppendRPC(Op& op, Inode& table, Fid tablet, AppendRequest* req, AppendResponse* resp);
 Task<int> DBScanRPC(Op& op, Inode& table, Fid tablet, ScanRequest* req, ScanResponse* resp,
                     std::span<RpcBinding* const>* outBindings, ScanBuffer* buffer);
 Task<int> SkarelMessageFetchRPC(Op& op, RpcBinding* binding, MessageFetchRequest* req,
