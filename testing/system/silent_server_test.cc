@@ -203,6 +203,10 @@ class TableClient : public Host {
     EXPECT_EQ(hb_client_create(connection_, &client_), 0);
     EXPECT_EQ(hb_client_create(connection_, &idle_), 0);
     PutAndGet("/far/t");
+    hb_admin_t admin;
+    EXPECT_EQ(hb_admin_create(connection_, &admin), 0);
+    EXPECT_EQ(hb_admin_table_enabled(admin, nullptr, "/far/u"), 0);  // opens it
+    EXPECT_EQ(pelq::Await(hb_admin_destroy, admin), 0);
   }
   int Ask() override {
     hb_multiget_send(client_, pelq::NewMultiGet("/far/t", manyKeys_), &AllAnswered, nullptr);
@@ -217,8 +221,13 @@ class TableClient : public Host {
     }
     for (int i = 0; i < kMany; ++i) {
       hb_get_send(client_, pelq::NewGet("/far/t", "other"), &Answered, nullptr);
+      hb_increment_t add = pelq::NewMutation(hb_increment_create, "/far/t", "count");
+      hb_increment_add_column(add, &kCell, 1);
+      hb_mutation_send(client_, add, &Changed, nullptr);
+      // Nobody has asked yet where the rows of this table are.
+      hb_mutation_send(client_, pelq::NewPut("/far/u", kKey, kCell), &Answered, nullptr);
     }
-    return 1 + kCalls + 2 * kMany;
+    return 1 + kCalls + 4 * kMany;
   }
   void Use() override { PutAndGet("/t"); }
   void Close() override { EXPECT_EQ(pelq::Await(hb_client_destroy, idle_), 0); }
@@ -238,6 +247,12 @@ class TableClient : public Host {
     EXPECT_EQ(err, 0);
     if (result) hb_result_destroy(result);
     result ? hb_get_destroy(handle) : hb_mutation_destroy(handle);
+    Ended(nullptr, 0);
+  }
+  static void Changed(int32_t err, hb_client_t, hb_mutation_t change, hb_result_t result, void*) {
+    EXPECT_EQ(err, 0);
+    hb_result_destroy(result);
+    hb_mutation_destroy(change);
     Ended(nullptr, 0);
   }
   static void AllAnswered(int32_t err, hb_client_t, hb_multiget_t get, hb_result_t* rows, void*) {
@@ -377,7 +392,7 @@ class SilentServer : public testing::TestWithParam<Interface> {
       const bool isFar = cluster.volumes[container.volume].name == "far";
       cluster.MoveContainer(cid, {isFar ? kSilent : static_cast<int>(cid % kSilent)});
     }
-    for (const char* path : {"/t", "/far/t"}) cluster.tables().AddTable(path);
+    for (const char* path : {"/t", "/far/t", "/far/u"}) cluster.tables().AddTable(path);
     for (const char* path : {"/s", "/far/s"}) {
       cluster.streams().SetTopic(cluster.streams().AddStream(path), "t", 1 + kCalls);
     }

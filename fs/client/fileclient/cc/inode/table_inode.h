@@ -233,6 +233,9 @@ Task<int> FlushPutBuffers(Op& op, Inode& table);
 // waited for.
 Task<int> WaitForPutBuffers(Op& op, Inode& table, PutBufferList* sent = nullptr);
 Task<int> FlushRange(Op& op, Inode& table, StringRef key);
+// Before a scan, whose end may be empty: sends all that is buffered, but waits only for what may
+// lie in its range.
+Task<int> FlushBeforeScan(Op& op, Inode& table, StringRef start, StringRef end);
 
 }  // namespace ops
 }  // namespace kivo::fs

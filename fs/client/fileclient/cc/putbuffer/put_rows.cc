@@ -101,6 +101,19 @@ Task<int> ops::FlushRange(Op& op, Inode& table, StringRef key) {
   co_return co_await writer->WaitFor(op, buffers, &told);
 }
 
+Task<int> ops::FlushBeforeScan(Op& op, Inode& table, StringRef start, StringRef end) {
+  TableWriter* writer = TableWriter::IfBusy(table);
+  if (!writer) co_return 0;
+  PutBufferList buffers = writer->SealAll();
+  std::erase_if(buffers, [&](const PutBufferRef& buffer) {
+    const KeyRange& range = buffer->range;
+    return (!end.empty() && range.startKey >= end) ||
+           (!range.endKey.empty() && range.endKey <= start);
+  });
+  int told;
+  co_return co_await writer->WaitFor(op, buffers, &told);
+}
+
 int TableInode::FlushRange(StringRef key) {
   TableWriter* writer = TableWriter::IfBusy(*this);
   int told;

@@ -25,6 +25,8 @@ int ScanFailed(const Inode& table, const ScanRequest& request, int err) {
       return -err;
     case EFBIG:
       return -err;
+    case ECANCELED:
+      return err;
     case EACCES:
       err = -err;
       break;
@@ -115,7 +117,9 @@ Task<int> Scanner::Fetch(Op& op, const ScanHooks* hooks, int32_t* memory) {
   Inode& table = *inode_;
   const SlowTimer timer;
   if (shouldFlush_) {
-    if (int err = co_await ops::WaitForPutBuffers(op, table)) co_return err;
+    const ScanRequest& next = cursor_.request();
+    const int err = co_await ops::FlushBeforeScan(op, table, next.startkey(), next.endkey());
+    if (err != 0) co_return err;
     shouldFlush_ = false;
   }
   const bool isIndexTable = table.isIndexTable();
@@ -191,7 +195,8 @@ void Scanner::FetchInBackground(bool asIfWaiting) {
     scanner->fetchEnded_.NotifyAll();
   };
   Op& op = Ready(fetchOp_);
-  op.Start(home_, Fetch(op, nullptr, nullptr), ended, this, {.asIfWaiting = asIfWaiting});
+  op.Start(home_, Fetch(op, nullptr, nullptr), ended, this,
+           {.asIfWaiting = asIfWaiting, .stop = &closing_});
 }
 
 Scanner::Added Scanner::FetchData(const ScanHooks& hooks) {

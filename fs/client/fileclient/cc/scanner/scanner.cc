@@ -2,6 +2,7 @@
 
 #include "fs/client/fileclient/cc/scanner/scanner.h"
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 
@@ -168,6 +169,11 @@ int Scanner::GetRowFromBuffer(ScannedRow** row, int32_t* memoryFreed, RetiredBuf
 Task<int> Scanner::Shut(Driver& op) {
   Lock lock(fetchMutex_);
   closing_ = true;
+  if (fetchScheduled_) {
+    lock.unlock();
+    WakeSleepers();
+    lock.lock();
+  }
   while (fetchScheduled_) (void)co_await fetchEnded_.Wait(op, lock);
   binfo_.reset();
   spare_.reset();

@@ -72,7 +72,7 @@ class Scanner {
   void SetNextRowLocked(StringRef key);
   void ClearNextRowLocked() { SetNextRowLocked({}); }
 
-  // ==== Closing, when no call of Next is under way. Waits for a fetch, and frees all rows.
+  // ==== Closing, when no call of Next is under way. Ends a fetch, and frees all rows.
 
   int Close();  // 0. Not for the queues of the client.
   // The callback may come before this returns, and may destroy the scanner.
@@ -181,7 +181,7 @@ class Scanner {
   size_t fetcherBufferSize_ = 0;
   std::unique_ptr<BufferInfo> spare_;  // a retired one, for the next fetch
   int fetchererr_ = 0;
-  bool closing_ = false;
+  std::atomic<bool> closing_ = false;  // ends a fetch in the background
   std::string nextRow_;
   std::atomic<bool> hasNextRow_ = false;  // also read without it
   std::span<RpcBinding* const> lastBindings_;

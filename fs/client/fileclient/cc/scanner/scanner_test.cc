@@ -1,5 +1,3 @@
-#include <latch>
-
 #include "fs/client/fileclient/cc/client/test_table.h"
 #include "fs/common/rowfmt/document.h"
 
@@ -138,12 +136,11 @@ TEST_F(ScanTest, TheNextRowMovesAScanOnlyAhead) {
   EXPECT_EQ(nextAfter(KeyOf(95)), "end");
 }
 
-TEST_F(ScanTest, RetiredRowsStayAndACloseWaitsForTheFetchAhead) {
+TEST_F(ScanTest, RetiredRowsStayAndACloseEndsTheFetchAhead) {
   Set([](auto& settings) { settings.scanPrefetchBytes = 200; });
   Open();
   Fill(100);
-  std::latch answer(1);
-  cluster.Inject(kTableServers, ScanProc, {0, [&](auto&) { answer.wait(); }}, 1, 4);
+  cluster.Inject(kTableServers, ScanProc, Fault::Ignore(), 1, 4);
   auto* scanner = new Scanner;
   ASSERT_EQ(scanner->Init(*table, "", "", {}), 0);
   RetiredBuffers retired;
@@ -155,13 +152,12 @@ TEST_F(ScanTest, RetiredRowsStayAndACloseWaitsForTheFetchAhead) {
   ASSERT_TRUE(Eventually([&] { return Calls(ScanProc) == 5; }));
 
   static std::atomic<bool> closed;
+  closed = false;
   const auto destroy = [](void* arg, int) {
     delete static_cast<Scanner*>(arg);
     closed = true;
   };
   scanner->CloseAsync(destroy, scanner);
-  EXPECT_FALSE(closed);
-  answer.count_down();
   EXPECT_TRUE(Eventually([] { return closed.load(); }));
 }
 

@@ -47,10 +47,4 @@ int Reroute::Follow(int err, const TabletEntry& asked, StringRef key) {
   return op.Wait(Delay(op, delay_));
 }
 
-int Reroute::WaitWhileBusy() {
-  if (int err = JudgeBusy()) return err;
-  Op op(table_->client());
-  return op.Wait(Delay(op, delay_));
-}
-
 }  // namespace kivo::fs

@@ -37,9 +37,8 @@ class Reroute {
   // None after ESTALE. Else 100 ms, and each time 100 ms more, up to a second.
   std::chrono::milliseconds delay() const { return delay_; }
 
-  // The two for a thread that may wait: they return after the delay.
+  // Judge for a thread that may wait: it returns after the delay.
   [[nodiscard]] int Follow(int err, const TabletEntry& asked, StringRef key);
-  [[nodiscard]] int WaitWhileBusy();
 
  private:
   [[nodiscard]] int Pause(int err);

@@ -133,17 +133,17 @@ class RowsOf final : public RowsOut {
 
 // `colon` is what follows the word "error" in its log line.
 template <class Request, class Reply>
-int ChangeOneRow(const TableProc& proc, const char* colon, Inode& table, const Fid& tablet,
-                 Request* request, Reply* reply) {
+Task<int> ChangeOneRow(Op& op, const TableProc& proc, const char* colon, Inode& table, Fid tablet,
+                       Request* request, Reply* reply) {
   tablet.Put(request->mutable_tablet());
   request->clear_creds();
-  const int err = CallTableServer(table.client(), proc, tablet, request, reply);
+  const int err = co_await CallTableServer(op, proc, tablet, request, reply);
   if (err != 0 && !Reroute::Moved(err)) {
     KTRACE(Client, Err, "%s failed for table %s, error%s %s, pfid %s", proc.name,
            table.name().c_str(), colon, ErrorString(table, *request, *reply, err).c_str(),
            tablet.Text().c_str());
   }
-  return err;
+  co_return err;
 }
 
 int UpdateAndGet(TableProc proc, Inode& table, const Fid& tablet, UpdateAndGetRequest* request,
@@ -264,21 +264,39 @@ Task<int> ops::DBPutRPC(Op& op, Inode& table, Fid tablet, PutRequest* req, PutRe
   co_return co_await CallTableServer(op, proc, tablet, req, resp, &data);
 }
 
+Task<int> ops::DBIncrementRPC(Op& op, Inode& table, Fid tablet, IncrementRequest* req,
+                              IncrementResponse* resp) {
+  Counters().incrnumrows++;
+  return ChangeOneRow(op, kIncrement, " =", table, tablet, req, resp);
+}
+
 int TableClient::DBIncrementRPC(Inode& table, const Fid& tablet, IncrementRequest* req,
                                 IncrementResponse* resp) {
-  Counters().incrnumrows++;
-  return ChangeOneRow(kIncrement, " =", table, tablet, req, resp);
+  Op op(client());
+  return op.Wait(ops::DBIncrementRPC(op, table, tablet, req, resp));
+}
+
+Task<int> ops::DBCheckAndPutRPC(Op& op, Inode& table, Fid tablet, CheckAndPutRequest* req,
+                                CheckAndPutResponse* resp) {
+  return ChangeOneRow(op, kCheckAndPut, ":", table, tablet, req, resp);
 }
 
 int TableClient::DBCheckAndPutRPC(Inode& table, const Fid& tablet, CheckAndPutRequest* req,
                                   CheckAndPutResponse* resp) {
-  return ChangeOneRow(kCheckAndPut, ":", table, tablet, req, resp);
+  Op op(client());
+  return op.Wait(ops::DBCheckAndPutRPC(op, table, tablet, req, resp));
+}
+
+Task<int> ops::DBAppendRPC(Op& op, Inode& table, Fid tablet, AppendRequest* req,
+                           AppendResponse* resp) {
+  Counters().appnumrows++;
+  return ChangeOneRow(op, kAppend, " =", table, tablet, req, resp);
 }
 
 int TableClient::DBAppendRPC(Inode& table, const Fid& tablet, AppendRequest* req,
                              AppendResponse* resp) {
-  Counters().appnumrows++;
-  return ChangeOneRow(kAppend, " =", table, tablet, req, resp);
+  Op op(client());
+  return op.Wait(ops::DBAppendRPC(op, table, tablet, req, resp));
 }
 
 int TableClient::DBUpdateAndGetRPC(Inode& table, const Fid& tablet, UpdateAndGetRequest* req,

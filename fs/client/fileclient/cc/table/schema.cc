@@ -1,8 +1,7 @@
 #include "fs/client/fileclient/cc/table/schema.h"
 
-#include <thread>
-
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/table/table_ops.h"
@@ -127,39 +126,65 @@ int TableInode::UpdateSchema() {
   return op.Wait(ops::UpdateSchema(op, inode()));
 }
 
+// What the calls wait for whose replies have said that the schema is old.
+struct SchemaWait {
+  void End() {
+    std::lock_guard lock(mutex);
+    isOver = true;
+    over.NotifyAll();
+  }
+
+  std::mutex mutex;  // guards the next two
+  Condition over;
+  bool isOver = false;
+
+  // For the first second, which ends the wait in any case.
+  std::shared_ptr<SchemaWait> self;
+  GlobalDispatchWA timer;
+};
+
+static void LimitSchemaWait(void* wait, int) {
+  const auto end = [](void* wait, int) {
+    const std::shared_ptr<SchemaWait> self = std::move(static_cast<SchemaWait*>(wait)->self);
+    self->End();
+  };
+  GlobalDispatch::AddTimed(1000, end, wait, 0, &static_cast<SchemaWait*>(wait)->timer);
+}
+
 static Task<int> UpdateAwaited(Op& op, InodeRef table) {
   const int err = co_await ops::UpdateSchema(op, *table);
-  table->tableState().isSchemaAwaited = false;
+  TableState& state = table->tableState();
+  std::unique_lock lock(state.mutex);
+  const std::shared_ptr<SchemaWait> wait = std::move(state.schemaWait);
+  lock.unlock();
+  wait->End();
   co_return err;
 }
 
-static void StartUpdate(const Op& asker, Inode& table) {
+// Starts the refresh, unless one is under way.
+static std::shared_ptr<SchemaWait> StartUpdate(const Op& asker, Inode& table) {
   TableState& state = table.tableState();
-  if (state.isSchemaAwaited.exchange(true)) return;
-  state.schemaAwaitedSince = std::chrono::steady_clock::now();
+  std::unique_lock lock(state.mutex);
+  if (state.schemaWait) return state.schemaWait;
+  const auto wait = std::make_shared<SchemaWait>();
+  state.schemaWait = wait;
+  lock.unlock();
+  const uint32_t queue = QueueOf(table.primaryFid_);
+  wait->self = wait;
+  GlobalDispatch::ExecuteAt(0, queue, &LimitSchemaWait, wait.get(), 0, &wait->timer);
   Op* op = new Op;
   op->Enter(asker);
-  op->Start(QueueOf(table.primaryFid_), UpdateAwaited(*op, InodeRef::Of(table)), &Op::Delete, op,
+  op->Start(queue, UpdateAwaited(*op, InodeRef::Of(table)), &Op::Delete, op,
             {.asIfWaiting = true, .stop = &asker.client().closeInProgress});
+  return wait;
 }
 
-Task<int> ops::RefreshOldSchema(Op& op, Inode& table, int err) {
-  using namespace std::chrono_literals;
-  if (err != 0) co_return co_await UpdateSchema(op, table);
-  StartUpdate(op, table);
-  const TableState& state = table.tableState();
-  const auto isOver = [&] {
-    const auto since = state.schemaAwaitedSince.load();
-    return !state.isSchemaAwaited || std::chrono::steady_clock::now() - since > 1s;
-  };
-  (void)co_await GoHome(op);
-  for (auto pause = 1ms; !isOver() && !op.IsStopped(); pause *= 2) {
-    if (op.waits()) {
-      std::this_thread::sleep_for(pause);
-      continue;
-    }
-    (void)co_await op.Park(
-        [&] { GlobalDispatch::AddTimed(pause.count(), &Driver::Resume, &op, 0, op.timer()); });
+Task<int> ops::RefreshOldSchema(Op& op, Inode& table) {
+  const std::shared_ptr<SchemaWait> wait = StartUpdate(op, table);
+  std::unique_lock lock(wait->mutex);
+  int stopped = 0;
+  while (!wait->isOver && stopped == 0) {
+    stopped = co_await WaitUnlessStopped(op, wait->over, lock);
   }
   co_return 0;
 }

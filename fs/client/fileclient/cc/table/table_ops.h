@@ -11,13 +11,12 @@ Task<int> ListColumnFamily(Op& op, Fid table, bool wantAces, bool wantBasicStats
                            ColumnFamilyScanResponse* resp);
 Task<int> GetTableAttr(Op& op, Fid table, bool wantUpstreams, bool wantLcFields,
                        GetTableSchemaResponse* resp);
-// Ends a call whose reply said that the cached schema is old, with the call's result. An operation
-// of its own refreshes the schema, one at a time for each table. This waits for it, since the
-// answer at hand may have new families, but no longer than a second after its start: a silent
-// server keeps nobody from what others have answered. A call that has failed, perhaps for its old
-// schema, may be made again, and so waits for the new one. If there is none, the next reply asks
-// for it again.
-Task<int> RefreshOldSchema(Op& op, Inode& table, int err = 0);
+// Ends a call whose reply said that the cached schema is old. An operation of its own refreshes the
+// schema, one at a time for each table. This waits for it, since the answer at hand may have new
+// families, and a call that was refused may be made again; but no longer than a second after its
+// start: a silent server keeps nobody from what others have answered. If there is no new schema
+// then, the next reply asks for it again.
+Task<int> RefreshOldSchema(Op& op, Inode& table);
 Task<int> LookupTabletRPC(Op& op, Inode& table, StringRef key, TabletEntry* tablet, bool isIncrBL);
 Task<int> DBGetRPC(Op& op, Inode& table, Fid tablet, GetRequest* req, GetResponse* resp, iovec* iov,
                    Arena* allocator);
@@ -26,6 +25,11 @@ Task<int> DBMultiTabletGetRPC(Op& op, Inode& table, MultiTabletGetRequest* req,
                               RpcBinding* binding);
 Task<int> DBPutRPC(Op& op, Inode& table, Fid tablet, PutRequest* req, PutResponse* resp,
                    std::span<const iovec> rows);
+Task<int> DBIncrementRPC(Op& op, Inode& table, Fid tablet, IncrementRequest* req,
+                         IncrementResponse* resp);
+Task<int> DBCheckAndPutRPC(Op& op, Inode& table, Fid tablet, CheckAndPutRequest* req,
+                           CheckAndPutResponse* resp);
+Task<int> DBAppendRPC(Op& op, Inode& table, Fid tablet, AppendRequest* req, AppendResponse* resp);
 Task<int> DBScanRPC(Op& op, Inode& table, Fid tablet, ScanRequest* req, ScanResponse* resp,
                     std::span<RpcBinding* const>* outBindings, ScanBuffer* buffer);
 Task<int> SkarelMessageFetchRPC(Op& op, RpcBinding* binding, MessageFetchRequest* req,

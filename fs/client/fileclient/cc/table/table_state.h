@@ -2,7 +2,6 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <condition_variable>
 #include <map>
 #include <memory>
@@ -18,6 +17,7 @@ namespace kivo::fs {
 
 class InodeTab;
 class TableWriter;  // putbuffer/
+struct SchemaWait;  // schema.cc
 
 // Bytes that count against the client's bound for what it caches of tables, as long as this lives.
 class CacheCharge {
@@ -68,6 +68,7 @@ struct TableState {
 
   SchemaRef schema;
   TableBasicStats stats;
+  std::shared_ptr<SchemaWait> schemaWait;  // while RefreshOldSchema has it refreshed
 
   std::shared_ptr<const PrefetchedTabletMap> tabletMap;
   uint64_t tabletMapTime = 0;  // when it was fetched or confirmed
@@ -82,8 +83,6 @@ struct TableState {
   std::atomic<uint64_t> schemaVersion = 0;
   std::atomic<uint64_t> schemaVersionPri = 0;
   std::atomic<uint64_t> lastSchemaUpdateTime = 0;
-  std::atomic<bool> isSchemaAwaited = false;  // by an operation of RefreshOldSchema,
-  std::atomic<std::chrono::steady_clock::time_point> schemaAwaitedSince = {};  // the last one
   std::atomic<bool> enabled = true;  // a mark that programs set and read; it hinders nothing
   std::atomic<bool> json = false;
   std::atomic<bool> skarel = false;

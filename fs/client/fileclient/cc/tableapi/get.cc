@@ -20,6 +20,7 @@ int KivoDBGetHandle::Send(KivoDBClientHandle* client, Callback cb, void* context
 
 int KivoDBGetHandle::Prepare() {
   call_.reset();
+  asked_.reset();
   for (KivoCGet& get : gets) {
     if (int err = PrepareSelection(&get.rc)) return err;
   }
@@ -40,20 +41,23 @@ void KivoDBGetHandle::Run() {
   Finish(err);
 }
 
+void KivoDBGetHandle::Back(int err) {
+  asked_ = err;
+  RunHere();
+}
+
 int KivoDBGetHandle::Get(bool* isAway) {
   if (!call_) {
     batch_.clear();
     for (KivoCGet& get : gets) batch_.push_back(&get);
     call_.emplace(batch_, *pelqInode->inode, GetOptions{.shouldFlush = true});
-    const auto answered = [](void* get, int) { static_cast<KivoDBGetHandle*>(get)->RunAgain(); };
-    if (!Crew::MayWait() && call_->AskAway(answered, this)) {
-      *isAway = true;
-      return 0;
-    }
+    *isAway = GoAway([this](Op& op) { return call_->AskAway(op); });
+    if (*isAway) return 0;
     call_->Prepare();
   }
-  const int err = call_->GetAll();
+  const int err = asked_ ? call_->Finish(*asked_) : call_->GetAll();
   call_.reset();
+  asked_.reset();
   if (err != 0) {
     KTRACE(LibHdfsApi, Err, "Could not perform GET operation on table %s: err = %s(%d)",
            NameText(gets[0].tableName).c_str(), STRERROR(err), err);

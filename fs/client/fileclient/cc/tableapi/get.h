@@ -24,14 +24,16 @@ class KivoDBGetHandle final : public KivoDBOpHandle {
  private:
   int Prepare() override;
   void Run() override;
+  void Back(int err) override;
   void Deliver(int err) override;
-  // With *isAway the handle may have ended already: RunAgain follows.
+  // With *isAway the handle may have ended already: Back follows.
   [[nodiscard]] int Get(bool* isAway);
   [[nodiscard]] int NameFamilies();
 
   Callback cb_;
   std::vector<ApiCommonGet*> batch_;
   std::optional<GetCall> call_;       // of the batch, while it is asked for
+  std::optional<int> asked_;          // how that went, if it was done away from the pool
   std::vector<hb_result_t> results_;  // from a run that has succeeded until Deliver
 };
 

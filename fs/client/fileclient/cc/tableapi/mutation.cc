@@ -49,27 +49,52 @@ void KivoDBMutationHandle::Run() {
   kivoMut().result.reset();
   if (isBuffered()) return Buffer();
   LeftQueue();
+  if (GoAway([this](Op& op) { return Change(op); })) return;
   const int err = Guarded([&] {
-    Inode& table = *pelqInode->inode;
-    if (increment()) return apiCommonIncrement(increment(), table, /*shouldFlush=*/false);
-    put()->setNeedResult(true);
-    return apiCommonAppend(put(), table, /*shouldFlush=*/false, /*needResult=*/true);
+    Op op(*pelqInode->kivClient);
+    return op.Wait(Change(op));
   });
   Finish(err);
 }
 
+// Sends an increment or an append.
+Task<int> KivoDBMutationHandle::Change(Op& op) {
+  Inode& table = *pelqInode->inode;
+  if (increment()) return ops::Increment(op, increment(), table, /*shouldFlush=*/false);
+  put()->setNeedResult(true);
+  return ops::Append(op, put(), table, /*shouldFlush=*/false, /*needResult=*/true);
+}
+
+// Of a put only the tablet was looked up.
+void KivoDBMutationHandle::Back(int err) {
+  if (!isBuffered()) return Finish(err);
+  if (err == 0) return RunHere();
+  LeftQueue();
+  Finish(PositiveCode(err));
+}
+
+static Task<int> FindTabletOf(Op& op, Inode& table, StringRef key) {
+  TabletRef tablet;
+  co_return co_await ops::GetTabletEntry(op, table, key, &tablet);
+}
+
 void KivoDBMutationHandle::Buffer() {
   ApiCommonPut* const row = put();
+  Inode& table = *pelqInode->inode;
   const auto again = [](void* self, int) { static_cast<KivoDBMutationHandle*>(self)->RunAgain(); };
-  // A retry had its room before.
-  if (!isRetry() && apiCommonHoldBack(row, *pelqInode->inode, again, this)) return;
+  const auto find = [&](Op& op) { return FindTabletOf(op, table, row->getKey()); };
+  // A retry had its room before, and has asked the server of the table just now.
+  if (!isRetry() && (apiCommonHoldBack(row, table, again, this) ||
+                     (!table.CachedTabletEntry(row->getKey()) && GoAway(find)))) {
+    return;
+  }
   row->setNext(nullptr);
   holders_.store(2, std::memory_order_relaxed);
   size_t taken = 0;
   // A flush that waits for a retry has had its buffers sent already.
   const int err = apiCommonPutOrDelete(
-      {&row, 1}, *pelqInode->inode,
-      {.shouldFlush = !bufferable || isRetry(), .canWaitForMemory = false}, &taken);
+      {&row, 1}, table, {.shouldFlush = !bufferable || isRetry(), .canWaitForMemory = false},
+      &taken);
   LeftQueue();
   if (taken == 0) return Finish(PositiveCode(err));
   if (LetGo()) Finish(flushErr_);

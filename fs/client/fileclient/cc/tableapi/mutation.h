@@ -61,7 +61,9 @@ class KivoDBMutationHandle final : public KivoDBOpHandle {
   int Prepare() override;
   bool StartAtOnce(KivoDBClientHandle::Ticket* ticket) override;
   void Run() override;
+  void Back(int err) override;
   void Deliver(int err) override;
+  Task<int> Change(Op& op);
   void Buffer();
   bool LetGo();
 

@@ -97,6 +97,12 @@ int KivoDBOpHandle::Reopen() {
 }
 
 void KivoDBOpHandle::doWork() {
+  if (!away_) return RunHere();
+  away_.reset();
+  Back(awayErr_);
+}
+
+void KivoDBOpHandle::RunHere() {
   const int err = Guarded([&] {
     if (int failed = isRetry_ ? Reopen() : 0) return failed;
     return ActFor(pelqInode->user, *pelqInode->kivClient);
@@ -109,6 +115,29 @@ void KivoDBOpHandle::doWork() {
 void KivoDBOpHandle::RunAgain() {
   isRetry_ = false;
   KivoThreadPool::EnqueuePastLimit(this);
+}
+
+static std::atomic<int> g_numAway = 0;
+
+bool KivoDBOpHandle::GoAway(const std::function<Task<int>(Op&)>& ask) {
+  constexpr int kMost = 10'000;  // at once
+  if (Crew::MayWait() || g_numAway >= kMost) return false;
+  Inode& table = *pelqInode->inode;
+  std::unique_ptr<Op> op(new (std::nothrow) Op(table.client()));
+  if (!op) return false;
+  Task<int> task = ask(*op);
+  ++g_numAway;
+  isRetry_ = false;
+  away_ = std::move(op);
+  away_->Start(QueueOf(table.primaryFid_), std::move(task), &CameBack, this, {.asIfWaiting = true});
+  return true;
+}
+
+void KivoDBOpHandle::CameBack(void* handle, int err) {
+  auto* self = static_cast<KivoDBOpHandle*>(handle);
+  --g_numAway;
+  self->awayErr_ = err;
+  KivoThreadPool::EnqueuePastLimit(self);
 }
 
 void KivoDBOpHandle::LeftQueue() {

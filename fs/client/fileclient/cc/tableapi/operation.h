@@ -3,7 +3,10 @@
 
 #include <array>
 #include <atomic>
+#include <functional>
+#include <memory>
 
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/tableapi/client.h"
 #include "fs/client/fileclient/cc/tablerows/cells.h"
 
@@ -66,10 +69,17 @@ class KivoDBOpHandle : public KivoDBHandle {
   [[nodiscard]] int PrepareSelection(KivoCRowConstraint* rc, std::optional<char> mutationType = {});
   // Starts the prepared handle without the pool, if it can. It leads to one Finish, elsewhere.
   virtual bool StartAtOnce(KivoDBClientHandle::Ticket* /*ticket*/) { return false; }
-  // On a thread of the pool, as the connection's user. It leads to one Finish, or to RunAgain from
-  // anywhere.
+  // On a thread of the pool, as the connection's user. It leads to one Finish, to RunAgain from
+  // anywhere, or to GoAway.
   virtual void Run() = 0;
   void RunAgain();
+  // For what waits for a server. False as long as that is best done on this thread. Else what
+  // `ask(op)` gives is awaited without one, and then Back comes, maybe before this returns.
+  [[nodiscard]] bool GoAway(const std::function<Task<int>(Op&)>& ask);
+  // On a thread of the pool, which acts for nobody yet, with the result. It leads to one Finish, or
+  // to RunHere.
+  virtual void Back(int err) = 0;
+  void RunHere();
   // Calls Release, and then the caller.
   virtual void Deliver(int err) = 0;
 
@@ -82,7 +92,11 @@ class KivoDBOpHandle : public KivoDBHandle {
   [[nodiscard]] int Reopen();
   bool isMutation() const { return opType == PELQ_OPERATION_TYPE::MUTATION; }
 
+  static void CameBack(void* handle, int err);
+
   KivoDBClientHandle::Ticket ticket_;
+  std::unique_ptr<Op> away_;  // of GoAway, until Back
+  int awayErr_ = 0;
   std::atomic<bool> inFlight_ = false;
   bool hasRetried_ = false;  // in its whole life
   bool isRetry_ = false;

@@ -283,22 +283,9 @@ Task<int> GetCall::FlushAndAsk(Op& op) {
   co_return co_await Parallel(op, batches.size(), kMostAtOnce, ask);
 }
 
-bool GetCall::AskAway(CallbackFunc cb, void* arg) {
-  constexpr int kMost = 10'000;  // under way at once
-  static std::atomic<int> numAway = 0;
-  if (numAway >= kMost) return false;
+Task<int> GetCall::AskAway(Op& op) {
   Copy();
-  ++numAway;
-  answered_ = {cb, arg};
-  const auto ended = [](void* arg, int result) {
-    auto* call = static_cast<GetCall*>(arg);
-    --numAway;
-    call->error_ = result;
-    call->answered_.func(call->answered_.arg, 0);
-  };
-  away_ = std::make_unique<Op>(table.client());
-  away_->Start(QueueOf(table.primaryFid_), FlushAndAsk(*away_), ended, this, {.asIfWaiting = true});
-  return true;
+  return FlushAndAsk(op);
 }
 
 int GetCall::GetFromTablets(std::span<const int> wanted) {
@@ -328,7 +315,7 @@ int GetCall::Finish(int err) {
   if (err == 0 && !gets_.empty()) gets_[0]->setAllocator(std::exchange(arenaList_, nullptr));
   if (updateSchema) {
     Op op(table.client());
-    (void)op.Wait(ops::RefreshOldSchema(op, table, err));
+    (void)op.Wait(ops::RefreshOldSchema(op, table));
   }
   return err;
 }
@@ -339,7 +326,7 @@ int apiCommonGet(std::span<ApiCommonGet* const> kivoGets, Inode& table, const Ge
   return call.GetAll();
 }
 
-int GetCall::GetAll() { return Finish(away_ ? error_.load() : GetFromTablets(AllRows())); }
+int GetCall::GetAll() { return Finish(GetFromTablets(AllRows())); }
 
 void apiCommonFreeArenas(Arena* head) {
   while (head) {

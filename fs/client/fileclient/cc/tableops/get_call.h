@@ -39,9 +39,8 @@ class GetCall {
   // Awaits ask(op, 0) to ask(op, count - 1) side by side, all in the caller's name. This thread
   // takes its share, and no other is held while a server is asked: `ask` also runs on RPC threads.
   void FanOut(size_t count, const std::function<Task<int>(Op&, size_t)>& ask);
-  // Prepares and asks without a thread: cb(arg, 0) comes once, and GetAll is to follow. Or false,
-  // when too many do: so is Prepare, before that.
-  bool AskAway(CallbackFunc cb, void* arg);
+  // Prepares, and gives the task that asks for all rows without a thread. Its result is for Finish.
+  Task<int> AskAway(Op& op);
   // Asks for all rows, and finishes.
   [[nodiscard]] int GetAll();
   // Asks the tablets for these rows.
@@ -78,10 +77,6 @@ class GetCall {
   const std::span<ApiCommonGet* const> gets_;
   const GetOptions options_;
   std::atomic<int> error_ = 0;  // stops all batches at their next request
-
-  // Of AskAway.
-  AsyncTask answered_;
-  std::unique_ptr<Op> away_;
 
   std::mutex mutex_;  // guards what follows
   Arena* arenaList_ = nullptr;

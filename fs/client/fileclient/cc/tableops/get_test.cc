@@ -243,8 +243,28 @@ TEST_F(GetTest, ASilentServerOfTheSchemaKeepsNobodyFromTheAnswersOfOthers) {
   int count;
   EXPECT_EQ(apiCommonScanNext(list, *apiCommonGetScanner(&scan, *table), &count), 0);
   EXPECT_EQ(count, 1);
+  Alter<GetResponse>(GetProc,
+                     [](auto& reply, auto&) { reply.mutable_rows(0)->set_row_status(EACCES); });
+  Rows found;
+  EXPECT_EQ(Read(apiCommonGet, {{"missing", ""}}, &found), -EACCES);
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
   EXPECT_EQ(Calls(ColumnFamilyScanProc), 2) << "the first was that of the opening";
+}
+
+TEST_F(GetTest, AScanWaitsOnlyForPutsInItsRange) {
+  FillThreeTablets();
+  std::promise<std::function<void()>> answer;
+  const auto hold = [&](standin::Call& call) {
+    answer.set_value(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
+  };
+  cluster.Inject(kTableServers, PutProc, {0, hold});
+  ASSERT_EQ(Put(*table, KeyOf(260), "new"), 0);
+  Rows found;
+  EXPECT_EQ(Scan(*table, KeyOf(7), KeyOf(9), false, &found), 0);
+  EXPECT_EQ(found.size(), 2);
+  answer.get_future().get()();
+  EXPECT_EQ(Scan(*table, KeyOf(260), KeyOf(261), false, &found), 0);
+  EXPECT_EQ(found.back().second, "new");
 }
 
 TEST_F(GetTest, AScanCountsTheRowsBeforeOneThatDoesNotDecode) {

@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
 #include "fs/client/fileclient/cc/putbuffer/encode.h"
@@ -12,6 +13,7 @@
 #include "fs/client/fileclient/cc/tableops/put.h"
 #include "fs/common/compress/checksum.h"
 #include "fs/common/errors.h"
+#include "fs/common/guarded.h"
 #include "fs/common/rowfmt/rowcol_encoder.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/dbserver.pb.h"
@@ -33,8 +35,8 @@ struct RowOpTexts {
   bool tellsFailedLookup = false;
 };
 
-int FlushRow(Inode& table, StringRef key, const RowOpTexts& texts) {
-  const int err = table.FlushRange(key);
+Task<int> FlushRow(Op& op, Inode& table, StringRef key, const RowOpTexts& texts) {
+  const int err = co_await ops::FlushRange(op, table, key);
   if (err != 0 && texts.flushNamesTable) {
     KTRACE(ApiCommon, Err,
            "Failed to flush buffered puts for table %s, in range or key=%s, error = %d",
@@ -43,27 +45,32 @@ int FlushRow(Inode& table, StringRef key, const RowOpTexts& texts) {
     KTRACE(ApiCommon, Err, "Failed to flush buffered puts in range or key=%s, error = %d",
            PrintableKey(key).c_str(), err);
   }
-  return err;
+  co_return err;
 }
 
-int OnTabletOf(Inode& table, StringRef key, bool flushFirst, const RowOpTexts& texts,
-               const std::function<RowTry(const Fid& tablet, uint64_t schemaVn)>& send) {
+// Those that have only a form for a thread which waits may do that inside the call.
+using SendRow = std::function<Task<RowTry>(Op& op, const Fid& tablet, uint64_t schemaVn)>;
+
+Task<int> OnTabletOf(Op& op, Inode& table, StringRef key, bool flushFirst, const RowOpTexts& texts,
+                     const SendRow& send) {
   constexpr int kMostRowTries = 16;
-  int err = flushFirst ? FlushRow(table, key, texts) : 0;
+  int err = 0;
+  if (flushFirst) err = co_await FlushRow(op, table, key, texts);
   bool schemaOld = false;
   Reroute reroute(table);
   for (int rowTries = 0; err == 0;) {
     TabletRef tablet;
-    if ((err = table.GetTabletEntry(key, &tablet)) != 0) {
+    err = co_await ops::GetTabletEntry(op, table, key, &tablet);
+    if (err != 0) {
       if (!texts.tellsFailedLookup) break;
       KTRACE(ApiCommon, Err, "Failed to get table entry for %s, key=%s with err=%d",
              table.name().c_str(), PrintableKey(key).c_str(), err);
       break;
     }
-    const RowTry tried = send(tablet->fid, table.schemaVersion());
+    const RowTry tried = co_await send(op, tablet->fid, table.schemaVersion());
     schemaOld |= tried.schemaOld;
     if (tried.err != 0) {
-      err = Reroute::Moved(tried.err) ? reroute.Follow(tried.err, *tablet, key) : tried.err;
+      err = co_await reroute.Judge(op, tried.err, *tablet, key);
       if (err == tried.err) texts.callFailed(err);
     } else if (tried.rowStatus != EAGAIN && tried.rowStatus != ERANGE) {
       err = tried.rowStatus;
@@ -71,28 +78,28 @@ int OnTabletOf(Inode& table, StringRef key, bool flushFirst, const RowOpTexts& t
     } else if (++rowTries == kMostRowTries) {
       KTRACE(ApiCommon, Err, "FATAL : Too many retries");
       err = EINVAL;
+    } else if (tried.rowStatus == EAGAIN) {
+      err = reroute.JudgeBusy();
     } else {
-      err = tried.rowStatus == EAGAIN ? reroute.WaitWhileBusy()
-                                      : reroute.Follow(ERANGE, *tablet, key);
+      err = co_await reroute.Judge(op, ERANGE, *tablet, key);
     }
+    if (err == 0) (void)co_await Delay(op, reroute.delay());
   }
-  if (schemaOld) {
-    Op op(table.client());
-    (void)op.Wait(ops::RefreshOldSchema(op, table, err));
-  }
-  return err;
+  if (schemaOld) (void)co_await ops::RefreshOldSchema(op, table);
+  co_return err;
 }
 
 // For a request that one call of the client sends as it is, and whose status says all.
 template <class Request, class Reply>
-int ChangeRow(Inode& table, bool flushFirst, const RowOpTexts& texts,
-              int (TableClient::*call)(Inode&, const Fid&, Request*, Reply*), Request* request,
-              Reply* reply) {
-  return OnTabletOf(table, request->key(), flushFirst, texts, [&](const Fid& tablet, uint64_t vn) {
+Task<int> ChangeRow(Op& op, Inode& table, bool flushFirst, const RowOpTexts& texts,
+                    Task<int> (*call)(Op&, Inode&, Fid, Request*, Reply*), Request* request,
+                    Reply* reply) {
+  const SendRow send = [&](Op& sender, const Fid& tablet, uint64_t vn) -> Task<RowTry> {
     request->set_schemaversion(vn);
-    const int err = (table.client().*call)(table, tablet, request, reply);
-    return RowTry{err, reply->schemaversionold()};
-  });
+    const int err = co_await call(sender, table, tablet, request, reply);
+    co_return RowTry{err, reply->schemaversionold()};
+  };
+  co_return co_await OnTabletOf(op, table, request->key(), flushFirst, texts, send);
 }
 
 // ---- Check-and-put
@@ -208,83 +215,99 @@ int UpdateDocument(ApiCommonUpdateAndGet* outcome, Inode& table, bool shouldFlus
     KTRACE(ApiCommon, Err, "Error in UpdateAndGet operation for table %s accessErr=%s (%d).",
            table.name().c_str(), ErrorString(table, request, reply, err).c_str(), err);
   };
-  const auto send = [&](const Fid& tablet, uint64_t schemaVn) {
+  const auto send = [&](Op&, const Fid& tablet, uint64_t schemaVn) {
     request.set_schemaversion(schemaVn);
     int err = table.client().DBJsonUpdateAndGetRPC(table, tablet, &request, &reply, data.sendIov(),
                                                    update.wasOpen);
-    const int told = outcome->processResponse(&reply, err);
+    const int told = Guarded([&] { return outcome->processResponse(&reply, err); });
     if (err == 0) err = told;
-    return RowTry{err, reply.schemaversionold(),
-                  err == 0 ? JudgeRow(table, tablet, request, reply) : 0};
+    return Task<RowTry>::Ready(
+        {err, reply.schemaversionold(), err == 0 ? JudgeRow(table, tablet, request, reply) : 0});
   };
-  const int err = OnTabletOf(table, key, shouldFlush,
-                             {.callFailed = failed, .tellsFailedLookup = !table.json()}, send);
+  Op op(table.client());
+  const int err =
+      op.Wait(OnTabletOf(op, table, key, shouldFlush,
+                         {.callFailed = failed, .tellsFailedLookup = !table.json()}, send));
   if (reply.rows_size() == 1 && reply.rows(0).condition_status() != 0) {
     outcome->setConditionSuccess(false);
   }
   return err;
 }
 
-int Append(ApiCommonPut* put, Inode& table, bool shouldFlush, bool needResult) {
+}  // namespace
+
+Task<int> ops::Increment(Op& op, ApiCommonIncrement* increment, Inode& table, bool shouldFlush) {
+  IncrementRequest request;
+  IncrementResponse reply;
+  int err = Guarded([&] {
+    increment->encodeRowConstraintMsg(request.mutable_constraint(), table.json(), table.skarel());
+    increment->encodeIncDeltas(&request);
+    request.mutable_key()->assign(increment->getKey());
+    increment->releaseKey();
+  });
+  if (err != 0) co_return err;
+
+  const auto failed = [&](int why) {
+    KTRACE(ApiCommon, Err, "Error in increment operation for table %s, error: %s(%d)",
+           table.name().c_str(), STRERROR(why), why);
+  };
+  const auto callFailed = [&](int why) {
+    if (why == EOPNOTSUPP) {
+      KTRACE(ApiCommon, Err,
+             "Cannot perform IncrementRPC since the bulkload attribute is set on the table");
+    }
+    failed(why);
+  };
+  const RowOpTexts texts{callFailed};
+  err = co_await ChangeRow(op, table, shouldFlush, texts, &DBIncrementRPC, &request, &reply);
+  if (err != 0) co_return err;
+  err = reply.cells_size() == request.amount_size()
+            ? Guarded([&] { return increment->processResponse(&reply); })
+            : -EINVAL;
+  if (err != 0) failed(err);
+  co_return err;
+}
+
+int apiCommonIncrement(ApiCommonIncrement* increment, Inode& table, bool shouldFlush) {
+  Op op(table.client());
+  return op.Wait(ops::Increment(op, increment, table, shouldFlush));
+}
+
+Task<int> ops::Append(Op& op, ApiCommonPut* put, Inode& table, bool shouldFlush, bool needResult) {
+  if (put->getType() != 0) co_return EINVAL;
   AppendRequest request;
   AppendResponse reply;
-  request.mutable_key()->assign(put->getKey());
-  request.set_needresults(needResult);
-  if (int err = put->readKeyValues(request.mutable_constraint(), &request, table.json())) {
+  int err = Guarded([&] {
+    request.mutable_key()->assign(put->getKey());
+    request.set_needresults(needResult);
+    return put->readKeyValues(request.mutable_constraint(), &request, table.json());
+  });
+  if (err != 0) {
     KTRACE(ApiCommon, Err, "Error in reading KeyValues from KivoPut");
-    return err;
+    co_return err;
   }
-  const auto failed = [&](int err) {
-    if (err == EOPNOTSUPP) {
+  const auto failed = [&](int why) {
+    if (why == EOPNOTSUPP) {
       KTRACE(ApiCommon, Err,
              "Cannot perform append since the bulkload attribute is set on the table");
     }
     KTRACE(ApiCommon, Err, "Error in append operation %stable %s, fid = %s, error  = %d",
-           err == ESTALE ? "" : "on ", table.name().c_str(), table.primaryFid_.Text().c_str(), err);
+           why == ESTALE ? "" : "on ", table.name().c_str(), table.primaryFid_.Text().c_str(), why);
   };
-  const int err = ChangeRow(table, shouldFlush, {.callFailed = failed, .flushNamesTable = false},
-                            &TableClient::DBAppendRPC, &request, &reply);
-  if (err != 0 || !needResult) return err;
+  const RowOpTexts texts{.callFailed = failed, .flushNamesTable = false};
+  err = co_await ChangeRow(op, table, shouldFlush, texts, &DBAppendRPC, &request, &reply);
+  if (err != 0 || !needResult) co_return err;
   if (reply.newvalues_size() != request.values_size()) {
     KTRACE(ApiCommon, Err, "Invalid response for append requested (%d),returned (%d)",
            request.values_size(), reply.newvalues_size());
-    return -EINVAL;
+    co_return -EINVAL;
   }
-  put->processResponse(&reply);
-  return 0;
-}
-
-}  // namespace
-
-int apiCommonIncrement(ApiCommonIncrement* increment, Inode& table, bool shouldFlush) {
-  IncrementRequest request;
-  IncrementResponse reply;
-  increment->encodeRowConstraintMsg(request.mutable_constraint(), table.json(), table.skarel());
-  increment->encodeIncDeltas(&request);
-  request.mutable_key()->assign(increment->getKey());
-  increment->releaseKey();
-
-  const auto failed = [&](int err) {
-    KTRACE(ApiCommon, Err, "Error in increment operation for table %s, error: %s(%d)",
-           table.name().c_str(), STRERROR(err), err);
-  };
-  const auto callFailed = [&](int err) {
-    if (err == EOPNOTSUPP) {
-      KTRACE(ApiCommon, Err,
-             "Cannot perform IncrementRPC since the bulkload attribute is set on the table");
-    }
-    failed(err);
-  };
-  int err =
-      ChangeRow(table, shouldFlush, {callFailed}, &TableClient::DBIncrementRPC, &request, &reply);
-  if (err != 0) return err;
-  err = reply.cells_size() == request.amount_size() ? increment->processResponse(&reply) : -EINVAL;
-  if (err != 0) failed(err);
-  return err;
+  co_return Guarded([&] { put->processResponse(&reply); });
 }
 
 int apiCommonAppend(ApiCommonPut* put, Inode& table, bool shouldFlush, bool needResult) {
-  const int err = put->getType() == 0 ? Append(put, table, shouldFlush, needResult) : EINVAL;
+  Op op(table.client());
+  const int err = op.Wait(ops::Append(op, put, table, shouldFlush, needResult));
   put->releaseAllKeyValues();
   return err;
 }
@@ -326,8 +349,9 @@ int apiCommonCheckAndPutOrDeleteRPC(ApiCommonPut* mPut, Inode& table, bool shoul
            "Error in checkAndPutOrDelete operation for table %s, error %s %d putExecuted=%d",
            table.name().c_str(), STRERROR(err), err, reply.executedput());
   };
-  const int err =
-      ChangeRow(table, shouldFlush, {failed}, &TableClient::DBCheckAndPutRPC, &request, &reply);
+  Op op(table.client());
+  const int err = op.Wait(
+      ChangeRow(op, table, shouldFlush, {failed}, &ops::DBCheckAndPutRPC, &request, &reply));
   if (reply.executedput()) mPut->setStatus(1);
   return err;
 }
@@ -358,14 +382,15 @@ int apiCommonUpdateAndGetRPC(std::span<ApiCommonPut* const> kivoPuts, Inode& tab
            "apiCommonUpdateAndGetRPC: Error in UpdateAndGet operation for table %s, error %s(%d)",
            table.name().c_str(), STRERROR(why), why);
   };
-  const auto send = [&](const Fid& tablet, uint64_t schemaVn) {
+  const auto send = [&](Op&, const Fid& tablet, uint64_t schemaVn) {
     request.set_schemaversion(schemaVn);
     const int got =
         table.client().DBUpdateAndGetRPC(table, tablet, &request, &reply, data.sendIov());
-    return RowTry{got, reply.schemaversionold(),
-                  got == 0 ? JudgeRow(table, tablet, request, reply) : 0};
+    return Task<RowTry>::Ready(
+        {got, reply.schemaversionold(), got == 0 ? JudgeRow(table, tablet, request, reply) : 0});
   };
-  if (err == 0) err = OnTabletOf(table, key, shouldFlush, {failed}, send);
+  Op op(table.client());
+  if (err == 0) err = op.Wait(OnTabletOf(op, table, key, shouldFlush, {failed}, send));
   kivoPuts[0]->setStatus(!reply.rows().empty() && reply.rows(0).condition_status() == 1);
   return err;
 }

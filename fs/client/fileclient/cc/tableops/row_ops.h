@@ -15,6 +15,9 @@
 namespace kivo::fs {
 
 class Inode;
+class Op;
+template <class T>
+class Task;
 
 // -EINVAL for a reply with another number of cells.
 [[nodiscard]] int apiCommonIncrement(ApiCommonIncrement* increment, Inode& table, bool shouldFlush);
@@ -23,6 +26,15 @@ class Inode;
 // -EINVAL for another number of them.
 [[nodiscard]] int apiCommonAppend(ApiCommonPut* put, Inode& table, bool shouldFlush,
                                   bool needResult);
+
+// The same two for an operation, which calls the requests wherever it runs. The cells of an append
+// stay with whoever lends them.
+namespace ops {
+
+Task<int> Increment(Op& op, ApiCommonIncrement* increment, Inode& table, bool shouldFlush);
+Task<int> Append(Op& op, ApiCommonPut* put, Inode& table, bool shouldFlush, bool needResult);
+
+}  // namespace ops
 
 // The cell that a check-and-put looks at. What is not given is not sent.
 struct CellCheck {
