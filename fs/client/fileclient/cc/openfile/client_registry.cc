@@ -42,8 +42,7 @@ std::vector<std::shared_ptr<KivClient>>& ClientList() {
 // One for each cluster: the users of others need not wait.
 struct Opening {
   std::mutex kivClientCreateMutex;  // held while a client is opened, so that a cluster gets one
-  std::atomic<uint32_t> failures = 0;
-  int lastError = 0;  // guarded by the mutex
+  std::atomic<uint32_t> timeOuts = 0;
 };
 Opening& OpeningOf(const FCClusterConfEntry& cluster) {
   static auto* openings = new std::map<const FCClusterConfEntry*, Opening>;
@@ -171,23 +170,21 @@ int GetClient(FCClusterConfEntry& entry, ClientLease* lease, KivClient::OpenOpti
   if (!newInstance && (*lease = ClientInUse(entry))) return 0;
 
   Opening& opening = OpeningOf(entry);
-  const uint32_t failures = opening.failures;
+  const uint32_t timeOuts = opening.timeOuts;
   std::lock_guard creating(opening.kivClientCreateMutex);
   if (!newInstance && (*lease = ClientInUse(entry))) return 0;
-  // To find a silent cluster takes minutes. Those who have waited for it don't begin anew, one
-  // after the other.
-  if (opening.failures != failures) return opening.lastError;
   DivaIpPortInfo divas;
   if (!open.divaIpPortInfo) {
+    // It takes minutes to find that a cluster is silent. Those who have waited for it don't begin
+    // anew, one after the other.
+    if (opening.timeOuts != timeOuts) return ETIMEDOUT;
     if (FCClusterConfParser::GetClusterHostPorts(&entry, &divas) == 0) return EHOSTUNREACH;
     open.divaIpPortInfo = &divas;
   }
   open.clusterName = entry.GetClusterName();
   std::shared_ptr<KivClient> client;
   if (int err = KivClient::GetClient(open, &client)) {
-    if (err == ECANCELED) return err;  // this thread's alone
-    opening.lastError = err;
-    ++opening.failures;
+    if (err == ETIMEDOUT) ++opening.timeOuts;
     return err;
   }
   *lease = ClientLease(client);
