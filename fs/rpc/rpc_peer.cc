@@ -254,6 +254,11 @@ void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
       if (conn->connectState_ == state) connectState_ = state;
     }
   }
+  // Late handshakes don't hold up the calls of a server that has been reached: the next one
+  // connects.
+  if (!anon_ && closed->connectState_ == Connected && connectState_ == Authenticating) {
+    return CloseAllConnections(err);
+  }
   if (connectState_ == Connected) module_.Transmit(this);
   // Whoever is reached next may be a server that has started anew.
   if (connectState_ <= Connecting) ForgetKeys();

@@ -17,6 +17,7 @@
 #include "fs/client/skarel/cc/listener/result_set.h"
 #include "fs/client/skarel/cc/producer/producer.h"
 #include "fs/proto/common.pb.h"
+#include "fs/proto/fileserver.pb.h"
 #include "include/kivo/hdfs.h"
 #include "include/kivo/kvtable.h"
 #include "include/kivo/libdb.h"

@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/client/test_table.h"
+#include "fs/proto/fileserver.pb.h"
 #include "testing/rows/document.h"
 #include "testing/seal.h"
 

@@ -34,8 +34,9 @@ bool DivaTable::MoveOn(const RpcBinding* failed, bool moveMaster, Failure failur
   if (entries_.empty()) return false;
   int& position = Position(moveMaster);
   if (entries_[position].binding != failed) {
-    return std::ranges::any_of(
-        entries_, [begin](const Entry& entry) { return entry.portInvalidTime <= begin; });
+    return !hasBeenToAll || std::ranges::any_of(entries_, [begin](const Entry& entry) {
+      return entry.portInvalidTime <= begin;
+    });
   }
   const auto isOut = [=](uint64_t failedAt) {
     return now - failedAt < kInvalidMillis || failedAt > begin;

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/client/test_rows.h"
 #include "fs/client/fileclient/cc/objectstore/steps.h"
 #include "fs/proto/divas3server.pb.h"
+#include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/tables/tables.h"
 

@@ -9,6 +9,8 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <numeric>
+#include <span>
 #include <vector>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
@@ -21,6 +23,7 @@
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/cluster/clustertable.h"
 #include "fs/common/cluster/diva_ip_port_info.h"
+#include "fs/common/net/ipaddr.h"
 #include "fs/common/periodic_thread.h"
 #include "fs/common/thread.h"
 #include "fs/common/trace/gtrace.h"
@@ -43,6 +46,7 @@ std::vector<std::shared_ptr<KivClient>>& ClientList() {
 struct Opening {
   std::mutex kivClientCreateMutex;  // held while a client is opened, so that a cluster gets one
   std::atomic<uint32_t> timeOuts = 0;
+  std::vector<IpAddr> silent;  // guarded by the mutex: whom the last one to time out had asked
 };
 Opening& OpeningOf(const FCClusterConfEntry& cluster) {
   static auto* openings = new std::map<const FCClusterConfEntry*, Opening>;
@@ -175,16 +179,25 @@ int GetClient(FCClusterConfEntry& entry, ClientLease* lease, KivClient::OpenOpti
   if (!newInstance && (*lease = ClientInUse(entry))) return 0;
   DivaIpPortInfo divas;
   if (!open.divaIpPortInfo) {
-    // It takes minutes to find that a cluster is silent. Those who have waited for it don't begin
-    // anew, one after the other.
-    if (opening.timeOuts != timeOuts) return ETIMEDOUT;
     if (FCClusterConfParser::GetClusterHostPorts(&entry, &divas) == 0) return EHOSTUNREACH;
     open.divaIpPortInfo = &divas;
+  }
+  // It takes minutes to find that a cluster is silent. Those who have waited for it don't ask the
+  // same servers anew, one after the other.
+  const int32_t* const numIps = open.divaIpPortInfo->numIpsPerDiva;
+  const std::span asked(open.divaIpPortInfo->divaIps,
+                        std::accumulate(numIps, numIps + open.divaIpPortInfo->numDivas, size_t{0}));
+  const auto isSame = [](const IpAddr& a, const IpAddr& b) { return a.Equals(b); };
+  if (opening.timeOuts != timeOuts && std::ranges::equal(asked, opening.silent, isSame)) {
+    return ETIMEDOUT;
   }
   open.clusterName = entry.GetClusterName();
   std::shared_ptr<KivClient> client;
   if (int err = KivClient::GetClient(open, &client)) {
-    if (err == ETIMEDOUT) ++opening.timeOuts;
+    if (err == ETIMEDOUT) {
+      opening.silent.assign(asked.begin(), asked.end());
+      ++opening.timeOuts;
+    }
     return err;
   }
   *lease = ClientLease(client);

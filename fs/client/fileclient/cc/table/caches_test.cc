@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/client/test_table.h"
 #include "fs/client/fileclient/cc/table/error_text.h"
 #include "fs/client/fileclient/cc/table/schema.h"
+#include "fs/proto/fileserver.pb.h"
 
 namespace kivo::fs::test {
 namespace {

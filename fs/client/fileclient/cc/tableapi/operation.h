@@ -76,8 +76,8 @@ class KivoDBOpHandle : public KivoDBHandle {
   // For what waits for a server. False as long as that is best done on this thread. Else what
   // `ask(op)` gives is awaited without one, and then Back comes, maybe before this returns.
   [[nodiscard]] bool GoAway(const std::function<Task<int>(Op&)>& ask);
-  // On a thread of the pool, which acts for nobody yet, with the result. It leads to one Finish, or
-  // to RunHere.
+  // On a thread of the pool, which may still act for another job's user, with the result. It leads
+  // to one Finish, or to RunHere.
   virtual void Back(int err) = 0;
   void RunHere();
   // Calls Release, and then the caller.

@@ -1,4 +1,5 @@
 // Snapshots and listings. namespace/model_test.cc has mounts and links.
+#include <future>
 #include <thread>
 
 #include "fs/client/fileclient/cc/base/fake_clock.h"
