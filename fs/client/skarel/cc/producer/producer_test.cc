@@ -413,7 +413,12 @@ TEST_F(ProducerTest, AnExpiredIdIsForgottenWithItsIdleTopic) {
     if (isNoticed) {
       EXPECT_EQ(Outcome(), EKEYEXPIRED);
     }
-    for (int cycle = 0; cycle <= 60; ++cycle) (void)producer->topics().PruneIdleTopics();
+    for (int cycle = 0; cycle <= 60; ++cycle) {
+      if (isNoticed && cycle > 0) {
+        EXPECT_EQ(Record().SendWith(producer.get()), EKEYEXPIRED);
+      }
+      (void)producer->topics().PruneIdleTopics();
+    }
     EXPECT_EQ(Outcome(), 0);
   }
   isOver.count_down();
