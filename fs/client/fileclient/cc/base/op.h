@@ -80,7 +80,7 @@ class Op : public Driver {
   // there or inside this call, and may free the Op or use it again. The client stays until then.
   void Start(uint32_t home, Task<int> task, CallbackFunc cb, void* arg, StartOptions options = {});
   // Starts it, and sleeps until it has ended. EDEADLK as for Wait.
-  [[nodiscard]] int StartAndWait(uint32_t home, Task<int> task);
+  [[nodiscard]] int StartAndWait(uint32_t home, Task<int> task, bool asIfWaiting = false);
   // The callback for an Op made by `new` whose result nobody wants; its argument is the Op.
   static void Delete(void* op, int);
 

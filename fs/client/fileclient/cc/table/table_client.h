@@ -68,6 +68,7 @@ class SubscriptionUpdateAck;
 class TabletLookupResponse;
 class TabletStatResponse;
 class TopicFeedStatInfo;
+class TopicFeedStatRequest;
 class TopicFeedStatResponse;
 class UpdateAndGetRequest;
 class UpdateAndGetResponse;
