@@ -197,15 +197,15 @@ int TableClient::SkarelJoinGroup(Inode& stream, StringRef rowKey, JoinGroupReque
   return AskTabletOf(kJoinGroup, stream, rowKey, req, req->mutable_metatabletfid(), resp);
 }
 
-int TableClient::InitProducerID(Inode& stream, InitPIDRequest* req, InitPIDResponse* resp) {
+Task<int> ops::InitProducerID(Op& op, Inode& stream, InitPIDRequest* req, InitPIDResponse* resp) {
   const Fid tablet = req->tabletfid();
   req->clear_creds();
-  const int err = CallTableServer(client(), kInitProducerId, tablet, req, resp);
+  const int err = co_await CallTableServer(op, kInitProducerId, tablet, req, resp);
   if (err != 0) {
     KTRACE(Client, Err, "InitProducerID failed for table %s, error = %s, fid %s",
            stream.name().c_str(), STRERROR(err), tablet.Text().c_str());
   }
-  return err;
+  co_return err;
 }
 
 int TableClient::AddLogCompactionEvent(const Fid& stream, CompactionConfig config,
