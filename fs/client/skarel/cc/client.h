@@ -119,7 +119,7 @@ class SkarelClient : public SkarelMagic {
   // To the consumer's default stream. A failure becomes the reply's `joinstatus`.
   void SkarelJoinGroupRequest(JoinGroupRequest* req, JoinGroupResponse* resp) const;
   // An id for an idempotent producer, and how many of its rows may be unanswered.
-  [[nodiscard]] int InitProducerID(StringRef path, uint32_t* id, uint32_t* windowSize) const;
+  static Task<int> InitProducerID(Op& op, Inode& stream, uint32_t* id, uint32_t* windowSize);
 
   // ==== The rows of topics (topic_rows.cc)
 

@@ -196,6 +196,29 @@ TEST_F(StreamClientTest, OffsetsAreAskedForUntilTheyCanBeTold) {
   }
 }
 
+// Others would miss the threads if a server were silent.
+TEST_F(StreamClientTest, PartitionsAreAskedForTheirEndsWithoutThreads) {
+  constexpr int kPartitions = 16, kCallers = 9;  // together more than a pool has threads
+  streams.SetTopic(stream, "t", kPartitions);
+  cluster.Inject(kStreamServers, TopicFeedStatProc, Fault::Deliver({.silent = true}),
+                 cluster.kAlways);
+  std::atomic<bool> stop = false;
+  std::vector<std::jthread> callers;
+  for (int i = 0; i < kCallers; ++i) {
+    callers.emplace_back([&] {
+      StreamUse use;
+      SkarelTopicMetaEntry entry;
+      const StopsWith ends(&stop);
+      EXPECT_EQ(use.Open(client, "/s"), 0);
+      EXPECT_EQ(client.LookupTopicMetaEntry(use, "t", &entry, true), ECANCELED);
+    });
+  }
+  EXPECT_TRUE(Eventually(
+      [&] { return cluster.calls(kStreamServers, TopicFeedStatProc) == kPartitions * kCallers; }));
+  stop = true;
+  WakeSleepers();
+}
+
 TEST_F(StreamClientTest, GroupRequestsFollowTheFirstTablet) {
   config.SetConsumerStream("/s");
   const SkarelClient member(&config, SKAREL_CONSUMER_MAGIC);

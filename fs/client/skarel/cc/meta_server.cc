@@ -2,6 +2,7 @@
 
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/table/reroute.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/skarel/cc/client.h"
 #include "fs/common/trace/trace.h"
 
@@ -91,18 +92,29 @@ void SkarelClient::SkarelJoinGroupRequest(JoinGroupRequest* req, JoinGroupRespon
   if (err != 0) resp->set_joinstatus(JoinStatusOf(err));
 }
 
-int SkarelClient::InitProducerID(StringRef path, uint32_t* id, uint32_t* windowSize) const {
+Task<int> SkarelClient::InitProducerID(Op& op, Inode& stream, uint32_t* id, uint32_t* windowSize) {
   constexpr uint32_t kWidestWindow = 65'536;
-  return AskMetaServer(*this, path, "in InitProducerID ", [&](Inode& table, const Fid& tablet) {
+  Reroute reroute(stream);
+  while (true) {
+    TabletRef tablet;
+    if (int err = co_await ops::GetTabletEntry(op, stream, kMetaTabletLookupKey, &tablet)) {
+      KTRACE(StreamsClient, Err, "GetTabletEntry in InitProducerID failed with error %d", err);
+      co_return err;
+    }
     InitPIDRequest request;
     InitPIDResponse reply;
-    tablet.Put(request.mutable_tabletfid());
-    if (int err = table.client().InitProducerID(table, &request, &reply)) return err;
-    if (reply.windowsize() == 0 || reply.windowsize() > kWidestWindow) return EPROTO;
-    *id = reply.producerid();
-    *windowSize = reply.windowsize();
-    return 0;
-  });
+    tablet->fid.Put(request.mutable_tabletfid());
+    int err = co_await ops::InitProducerID(op, stream, &request, &reply);
+    if (err == 0) {
+      if (reply.windowsize() == 0 || reply.windowsize() > kWidestWindow) co_return EPROTO;
+      *id = reply.producerid();
+      *windowSize = reply.windowsize();
+      co_return 0;
+    }
+    err = co_await reroute.Judge(op, err, *tablet, kMetaTabletLookupKey);
+    if (err != 0) co_return err;
+    (void)co_await Delay(op, reroute.delay());
+  }
 }
 
 }  // namespace kivo::fs

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/json/jsonops.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/skarel/cc/client.h"
 #include "fs/common/errors.h"
 #include "fs/common/rowfmt/arena_new.h"
@@ -48,36 +49,41 @@ int64_t BeforeFirst(const KivClient& cluster) {
   return cluster.dbStreamsV6SupportEnabled_ ? -1 : 0;
 }
 
+Task<int> AskLastSeq(Op& op, Inode& table, StringRef topic, int feedId, int topicUniq,
+                     int64_t* lastSeq) {
+  using Keys = SkarelKeyFormat;
+  TopicFeedStatRequest request;
+  request.set_startkey(Keys::EncodeMsgKey(topic, feedId, topicUniq, Keys::kInfinity - 1, false));
+  request.set_endkey(Keys::EncodeMsgKey(topic, feedId, topicUniq));
+  request.set_ispriviligedop(false);
+  TopicFeedStatInfo stat;
+  if (int err = co_await ops::SkarelTopicFeedStat(op, table, &request, &stat)) {
+    co_return PositiveCode(err);
+  }
+  if (stat.maxseq() >= Keys::kInfinity - 1) co_return EPROTO;
+  *lastSeq = stat.has_maxseq() ? stat.maxseq() : BeforeFirst(op.client());
+  co_return 0;
+}
+
 int AskMaxSeqNums(Inode& table, StringRef topic, SkarelTopicMetaEntry* entry) {
   constexpr size_t kSideBySide = 16;
   int64_t* maxSeqs = entry->mutable_perfeedmaxseqnum()->mutable_data();
-  const auto askOne = [&](Op& op, size_t i) -> Task<int> {
-    const auto ask = [&] {
-      return FindLastSeq(table, topic, entry->feedids(i), entry->topicuniq(), &maxSeqs[i]);
-    };
-    co_return co_await Blocking(op, ask);
+  const auto askOne = [&](Op& op, size_t i) {
+    return AskLastSeq(op, table, topic, entry->feedids(i), entry->topicuniq(), &maxSeqs[i]);
   };
   Op op;
   op.Enter(table.client());
   const size_t count = entry->feedids_size();
   if (count <= 1) return op.Wait(Parallel(op, count, 1, askOne));
-  return op.StartAndWait(QueueOf(table.primaryFid_), Parallel(op, count, kSideBySide, askOne));
+  return op.StartAndWait(QueueOf(table.primaryFid_), Parallel(op, count, kSideBySide, askOne),
+                         /*asIfWaiting=*/true);
 }
 
 }  // namespace
 
 int FindLastSeq(Inode& table, StringRef topic, int feedId, int topicUniq, int64_t* lastSeq) {
-  using Keys = SkarelKeyFormat;
-  KivClient& cluster = table.client();
-  TopicFeedStatInfo stat;
-  if (int err = cluster.SkarelTopicFeedStat(
-          table, Keys::EncodeMsgKey(topic, feedId, topicUniq, Keys::kInfinity - 1, false),
-          Keys::EncodeMsgKey(topic, feedId, topicUniq), &stat)) {
-    return PositiveCode(err);
-  }
-  if (stat.maxseq() >= Keys::kInfinity - 1) return EPROTO;
-  *lastSeq = stat.has_maxseq() ? stat.maxseq() : BeforeFirst(cluster);
-  return 0;
+  Op op(table.client());
+  return op.Wait(AskLastSeq(op, table, topic, feedId, topicUniq, lastSeq));
 }
 
 JsonRecord* SkarelClient::TopicMetaEntryToJsonRec(StringRef topicKey,

@@ -97,11 +97,12 @@ int AskTabletOf(const TableProc& proc, Inode& stream, StringRef key, Request* re
   return CallTableServer(stream.client(), proc, tablet->fid, request, reply);
 }
 
-int StatFeeds(Inode& stream, const Fid& tablet, TopicFeedStatRequest* request,
-              TopicFeedStatResponse* reply) {
+Task<int> StatFeeds(Op& op, Inode& stream, const Fid& tablet, TopicFeedStatRequest* request,
+                    TopicFeedStatResponse* reply) {
   tablet.Put(request->mutable_tabletfid());
   request->set_schemaversion(stream.schemaVersion());
-  return CallTableServer(stream.client(), kFeedStat, tablet, request, reply);
+  request->clear_creds();
+  return CallTableServer(op, kFeedStat, tablet, request, reply);
 }
 
 void AddFeedStat(const TopicFeedStatInfo& ofTablet, TopicFeedStatInfo* sum) {
@@ -115,13 +116,14 @@ void AddFeedStat(const TopicFeedStatInfo& ofTablet, TopicFeedStatInfo* sum) {
   times.set_maxts(std::max(isFirst ? INT64_MIN : times.maxts(), ofTablet.timerange().maxts()));
 }
 
-void AddLocation(CidCache& cache, const Fid& tablet, TopicFeedStatInfo* stat) {
-  tablet.Put(stat->mutable_fid());
+void AddLocation(CidCache& cache, TopicFeedStatInfo* stat) {
   std::vector<std::string> hosts;
   std::vector<uint16_t> ports;
   std::string master;
   uint16_t masterPort = 0;
-  if (cache.GetHostsPortsForCid(tablet.cid, &hosts, &ports, &master, &masterPort) != 0) return;
+  if (cache.GetHostsPortsForCid(stat->fid().cid(), &hosts, &ports, &master, &masterPort) != 0) {
+    return;
+  }
   if (!master.empty()) stat->set_master(master);
   stat->set_masterport(masterPort);
   for (const std::string& host : hosts) stat->add_servers(host);
@@ -195,15 +197,15 @@ int TableClient::SkarelJoinGroup(Inode& stream, StringRef rowKey, JoinGroupReque
   return AskTabletOf(kJoinGroup, stream, rowKey, req, req->mutable_metatabletfid(), resp);
 }
 
-int TableClient::InitProducerID(Inode& stream, InitPIDRequest* req, InitPIDResponse* resp) {
+Task<int> ops::InitProducerID(Op& op, Inode& stream, InitPIDRequest* req, InitPIDResponse* resp) {
   const Fid tablet = req->tabletfid();
   req->clear_creds();
-  const int err = CallTableServer(client(), kInitProducerId, tablet, req, resp);
+  const int err = co_await CallTableServer(op, kInitProducerId, tablet, req, resp);
   if (err != 0) {
     KTRACE(Client, Err, "InitProducerID failed for table %s, error = %s, fid %s",
            stream.name().c_str(), STRERROR(err), tablet.Text().c_str());
   }
-  return err;
+  co_return err;
 }
 
 int TableClient::AddLogCompactionEvent(const Fid& stream, CompactionConfig config,
@@ -230,7 +232,8 @@ int TableClient::SkarelStatFeedsOnTablet(Inode& stream, const Fid& tablet,
                                          TopicFeedStatResponse* resp) {
   TopicFeedStatRequest req;
   req.set_ispriviligedop(false);
-  const int err = StatFeeds(stream, tablet, &req, resp);
+  Op op(client());
+  const int err = op.Wait(StatFeeds(op, stream, tablet, &req, resp));
   if (err != 0) {
     KTRACE(Client, Err, "TopicFeedStat failed, error %s(%d), tablet %s", STRERROR(err), err,
            tablet.Text().c_str());
@@ -238,41 +241,55 @@ int TableClient::SkarelStatFeedsOnTablet(Inode& stream, const Fid& tablet,
   return err;
 }
 
-int TableClient::SkarelTopicFeedStat(Inode& stream, StringRef startKey, StringRef endKey,
-                                     TopicFeedStatInfo* stat, bool isPriviligedOp) {
+Task<int> ops::SkarelTopicFeedStat(Op& op, Inode& stream, TopicFeedStatRequest* req,
+                                   TopicFeedStatInfo* stat) {
   stat->Clear();
-  TopicFeedStatRequest req;
   TopicFeedStatResponse resp;
-  req.set_startkey(std::string(startKey));
-  req.set_endkey(std::string(endKey));
-  req.set_ispriviligedop(isPriviligedOp);
   Reroute reroute(stream);
-  while (req.startkey() < endKey) {
+  while (req->startkey() < req->endkey()) {
     TabletRef tablet;
-    if (int err = FindTablet(stream, req.startkey(), "SkarelTopicFeedStat", &tablet)) return err;
-    int err = StatFeeds(stream, tablet->fid, &req, &resp);
-    if (err == 0 && resp.has_nextkey() && resp.nextkey() <= req.startkey()) err = ERANGE;
+    if (int err = co_await GetTabletEntry(op, stream, req->startkey(), &tablet)) {
+      KTRACE(Client, Err, "GetTabletEntry in SkarelTopicFeedStat failed with error %d", err);
+      co_return err;
+    }
+    int err = co_await StatFeeds(op, stream, tablet->fid, req, &resp);
+    if (err == 0 && resp.has_nextkey() && resp.nextkey() <= req->startkey()) err = ERANGE;
     if (Reroute::Moved(err)) {
-      err = reroute.Follow(err, *tablet, req.startkey());
-      if (err == 0) continue;
+      err = co_await reroute.Judge(op, err, *tablet, req->startkey());
+      if (err == 0) {
+        (void)co_await Delay(op, reroute.delay());
+        continue;
+      }
       KTRACE(Client, Err, "Error in TopicFeedStat for table %s, error: %s(%d)",
              stream.name().c_str(), STRERROR(err), err);
-      return err;
+      co_return err;
     }
     if (err != 0) {
       KTRACE(Client, Err, "TopicFeedStatProcRPC failed for table %s, error = %s, fid %s",
              stream.name().c_str(), STRERROR(err), tablet->fid.Text().c_str());
-      return err;
+      co_return err;
     }
     if (!resp.feedinfos().empty()) AddFeedStat(resp.feedinfos(0), stat);
     if (!resp.has_nextkey()) {
-      AddLocation(*client().cidCache_, tablet->fid, stat);
+      tablet->fid.Put(stat->mutable_fid());
       break;
     }
-    req.set_startkey(resp.nextkey());
+    req->set_startkey(resp.nextkey());
     reroute = Reroute(stream);
   }
-  return 0;
+  co_return 0;
+}
+
+int TableClient::SkarelTopicFeedStat(Inode& stream, StringRef startKey, StringRef endKey,
+                                     TopicFeedStatInfo* stat, bool isPriviligedOp) {
+  TopicFeedStatRequest req;
+  req.set_startkey(std::string(startKey));
+  req.set_endkey(std::string(endKey));
+  req.set_ispriviligedop(isPriviligedOp);
+  Op op(client());
+  const int err = op.Wait(ops::SkarelTopicFeedStat(op, stream, &req, stat));
+  if (err == 0 && stat->has_fid()) AddLocation(*client().cidCache_, stat);
+  return err;
 }
 
 }  // namespace kivo::fs

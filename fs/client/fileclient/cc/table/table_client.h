@@ -68,6 +68,7 @@ class SubscriptionUpdateAck;
 class TabletLookupResponse;
 class TabletStatResponse;
 class TopicFeedStatInfo;
+class TopicFeedStatRequest;
 class TopicFeedStatResponse;
 class UpdateAndGetRequest;
 class UpdateAndGetResponse;
@@ -183,8 +184,6 @@ class TableClient : public Capability<TableClient> {
   [[nodiscard]] int SkarelJoinGroup(Inode& stream, StringRef rowKey, JoinGroupRequest* req,
                                     JoinGroupResponse* resp);
 
-  // To the tablet that the request names.
-  [[nodiscard]] int InitProducerID(Inode& stream, InitPIDRequest* req, InitPIDResponse* resp);
   // For the whole stream, or with a name for one topic.
   [[nodiscard]] int AddLogCompactionEvent(const Fid& stream, CompactionConfig config,
                                           const StringRef* topicName, int topicUniq);

@@ -36,5 +36,10 @@ Task<int> SkarelMessageFetchRPC(Op& op, RpcBinding* binding, MessageFetchRequest
                                 MessageFetchResponse* resp, std::vector<ScanBuffer>* buffers);
 Task<int> SkarelHeartbeat(Op& op, RpcBinding* binding, HeartbeatRequest* req,
                           HeartbeatResponse* resp);
+// To the tablet that the request names.
+Task<int> InitProducerID(Op& op, Inode& stream, InitPIDRequest* req, InitPIDResponse* resp);
+// Between the request's keys, which it changes. Without the servers of the last tablet.
+Task<int> SkarelTopicFeedStat(Op& op, Inode& stream, TopicFeedStatRequest* req,
+                              TopicFeedStatInfo* stat);
 
 }  // namespace kivo::fs::ops

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/tableops/user.h"
 #include "fs/client/skarel/cc/admin/stream_aces.h"
+#include "testing/cluster/bare_user.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/streams/streams.h"
 #include "testing/cluster/tables/tables.h"
@@ -144,6 +145,11 @@ TEST_F(AdminTest, AStreamThatFailsGetsNoName) {
   EXPECT_EQ(tables_.TabletsOf(tables_.Find("/s")).size(), 2u);
   ASSERT_EQ(admin_->CreateTopic("/s:t", NoTimestampType), 0);
   EXPECT_EQ(Topic(), std::tuple(1, 1, 1, CreateTime));
+
+  // A name that another client has taken away is free, though this one remembers it.
+  standin::BareUser other(&cluster_);
+  EXPECT_EQ(other.Rename(other.root(), "s", other.root(), "s.1"), 0);
+  EXPECT_EQ(admin_->CreateStream("/s", &desc_), 0);
 }
 
 TEST_F(AdminTest, AStreamIsMadeByItsUserAndNotByTheThreads) {

@@ -137,7 +137,9 @@ int Create(const SkarelClient& client, StringRef fullPath, const SkarelStreamDes
   if (err) return err;
   const StringRef path = fullPath.substr(SkarelClient::GetIndexOfStreamPath(fullPath));
   Fid fid;
-  if (cluster->LookupFid(path, &fid, nullptr, nullptr, {.resolveLast = false}) == 0) return EEXIST;
+  // What had the name a moment ago may be gone.
+  const LookupOptions itself{.resolveLast = false, .skipCache = true};
+  if (cluster->LookupFid(path, &fid, nullptr, nullptr, itself) == 0) return EEXIST;
   err = cluster->LookupFid(path.substr(0, path.rfind('/') + 1), &fid);
   return err ? Fail(err, "Unable to lookup fid for parent path")
              : Build(*cluster, fid, name, *desc);

@@ -105,12 +105,18 @@ bool SkarelFlushBuffer::Work() {
 void SkarelFlushBuffer::GoAway() {
   const auto goOn = [](void* away, int result) {
     auto* back = static_cast<SkarelFlushBuffer*>(away);
-    back->putErr_ = result;
+    back->awayErr_ = result;
     g_WriteQueue.Enq(std::make_unique<Job>(back), /*isOneOfMany=*/true);
   };
-  away_.Enter(stream_ ? stream_->kivClient() : *SkarelClient::GetDefaultKivClient(), writer_);
-  Task<int> step = isPutAway_ ? Put(away_) : Delay(away_, pause_);
+  away_.Enter(stream_->kivClient(), writer_);
+  Task<int> step = next_ == Away::kPut       ? Put(away_)
+                   : next_ == Away::kInitPID ? InitPID(away_)
+                                             : Delay(away_, pause_);
   away_.Start(QueueOf(address_.streamFid), std::move(step), goOn, this, {.asIfWaiting = true});
+}
+
+Task<int> SkarelFlushBuffer::InitPID(Op& op) {
+  return SkarelClient::InitProducerID(op, stream_->inode(), &producerId_, &windowSize_);
 }
 
 Task<int> SkarelFlushBuffer::Put(Op& op) {
@@ -122,19 +128,11 @@ Task<int> SkarelFlushBuffer::Put(Op& op) {
 }
 
 int SkarelFlushBuffer::Attempt() {
-  pause_ = {};
   // Rows that have their answer keep it, whatever has become of the stream since.
-  int err = 0;
-  if (std::exchange(isPutAway_, false)) {
-    const TabletRef tablet = std::move(putTo_);
-    err = tablet ? PutEnded(putErr_, *tablet) : NoTablet(putErr_);
-    if (err == 0 && (open_.empty() || pause_.count() > 0)) return 0;
-  }
+  int err = TakeAnswer();
+  if (err == 0 && (open_.empty() || pause_.count() > 0)) return 0;
   if (run_.err != 0) return run_.err;
-  if (!stream_ && sendBuffer_->topicDeleted()) return -ENOENT;
-  if (producer_.isIdempotent() && !run_.producerId) {
-    if (err = InitPID(); err != 0 || !run_.producerId) return err;
-  }
+  if (iovs_.empty() && sendBuffer_->topicDeleted()) return -ENOENT;
   StreamUse stream;
   if (int failed = stream.Open(producer_, address_.streamName)) {
     KTRACE(StreamsClient, Err, "OpenStream in SkarelFlushBuffer constructor failed: %d", failed);
@@ -144,24 +142,35 @@ int SkarelFlushBuffer::Attempt() {
     sendBuffer_->NeedMetadataRefresh();
     return ESTALE;
   }
-  const bool isFirstTry = !stream_;
-  if (isFirstTry) err = Init(stream.info());
-  if (err == 0) err = SendRows(isFirstTry);
+  if (!stream_) err = Init(stream.info());
+  if (err == 0 && producer_.isIdempotent() && !run_.producerId) {
+    next_ = Away::kInitPID;
+  } else if (err == 0) {
+    err = SendRows();
+  }
   if (PositiveCode(stream.Done(err)) == ESTALE) sendBuffer_->NeedMetadataRefresh();
   return err;
 }
 
-int SkarelFlushBuffer::InitPID() {
+// Of what it did without a thread, if it did anything.
+int SkarelFlushBuffer::TakeAnswer() {
+  pause_ = {};
+  const Away was = std::exchange(next_, Away::kPause);
+  if (was == Away::kInitPID) return TakeProducerId(awayErr_);
+  if (was == Away::kPause) return 0;
+  const TabletRef tablet = std::move(putTo_);
+  return tablet ? PutEnded(awayErr_, *tablet) : NoTablet(awayErr_);
+}
+
+int SkarelFlushBuffer::TakeProducerId(int err) {
   constexpr int kRepeats = 10;
-  uint32_t id, windowSize;
-  const int err = producer_.InitProducerID(address_.streamName, &id, &windowSize);
   if (err == 0) {
-    run_.producerId = id;
-    sendBuffer_->SetProducerId(id, windowSize);
+    run_.producerId = producerId_;
+    sendBuffer_->SetProducerId(producerId_, windowSize_);
     return 0;
   }
   KTRACE(StreamsClient, Err, "InitProducerID failed, error = %d", err);
-  if (err == EACCES || err == ENOSYS || ++idRequests_ > kRepeats) {
+  if (err == EACCES || err == ENOSYS || err == ESTALE || ++idRequests_ > kRepeats) {
     sendBuffer_->NoProducerId(err);
     return err;
   }
@@ -172,23 +181,19 @@ int SkarelFlushBuffer::InitPID() {
 int SkarelFlushBuffer::Init(const StreamRef& stream) {
   stream_ = stream;
   reroute_.emplace(stream->inode());
-  if (int err = stream->kivClient().NameCaller(&writer_)) {
-    KTRACE(StreamsClient, Err, "Failed to get credentials for SkarelFlushBuffer: %d", err);
-    return err;
-  }
-  int familyId;
-  if (int err = stream->inode().GetFamilyId(skarelInternalDefaults().cfmessages(), &familyId)) {
-    KTRACE(StreamsClient, Err, "GetFamilyId in SkarelFlushBuffer constructor failed %d", err);
-    return err;
-  }
-  const int err = PreparePut(familyId);
+  const int err = stream->kivClient().NameCaller(&writer_);
   if (err != 0) {
-    KTRACE(StreamsClient, Err, "FlushWrite: PreparePut() failed with err %d, doing callback", err);
+    KTRACE(StreamsClient, Err, "Failed to get credentials for SkarelFlushBuffer: %d", err);
   }
   return err;
 }
 
-int SkarelFlushBuffer::PreparePut(int familyId) {
+int SkarelFlushBuffer::PreparePut() {
+  int familyId;
+  if (int err = stream_->inode().GetFamilyId(skarelInternalDefaults().cfmessages(), &familyId)) {
+    KTRACE(StreamsClient, Err, "GetFamilyId in SkarelFlushBuffer constructor failed %d", err);
+    return err;
+  }
   if (producer_.isChangelog()) putReq_.set_isreplop(true);
   putReq_.set_producerid(producer_.config().clientIdNum());
   rowKey_ = address_.rowKey;
@@ -249,13 +254,18 @@ int SkarelFlushBuffer::NoTablet(int err) {
   return err;
 }
 
-int SkarelFlushBuffer::SendRows(bool isFirstTry) {
+int SkarelFlushBuffer::SendRows() {
+  const bool isFirstTry = iovs_.empty();
+  if (int err = isFirstTry ? PreparePut() : 0) {
+    KTRACE(StreamsClient, Err, "FlushWrite: PreparePut() failed with err %d, doing callback", err);
+    return err;
+  }
   Inode& table = stream_->inode();
   while (!open_.empty() && pause_.count() == 0) {
     putReq_.set_schemaversion(table.schemaVersion());
     putReq_.clear_creds();  // those of the last try may have grown old
     if (!Crew::MayWait() || (isFirstTry && run_.isSmall())) {
-      isPutAway_ = true;
+      next_ = Away::kPut;
       break;
     }
     TabletRef tablet;

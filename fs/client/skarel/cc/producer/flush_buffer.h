@@ -19,8 +19,9 @@
 
 namespace kivo::fs {
 
-// One thread of the write queue at a time works on it. A pause holds no thread, and no more does
-// the first try of a small put, of which a flush has many, or any put while a thread is stuck.
+// One thread of the write queue at a time works on it. No thread is held by a pause, by the request
+// for a producer's id, by the first try of a small put, of which a flush has many, or by any put
+// while a thread is stuck.
 class SkarelFlushBuffer {
  public:
   explicit SkarelFlushBuffer(ReadyRun ready);
@@ -32,19 +33,24 @@ class SkarelFlushBuffer {
   class FirstJob;
   class Job;
 
+  // What it does without a thread.
+  enum class Away { kPause, kInitPID, kPut };
+
   // True once its records are answered. Else it is for GoAway, which takes it over, and brings it
-  // back to the write queue after the put or the pause.
+  // back to the write queue after that.
   bool Work();
   void GoAway();
-  // These return 0 with rows left when there is to be a pause, or a put without a thread.
+  // These return 0 with rows left when it is to go away.
   [[nodiscard]] int Attempt();
-  [[nodiscard]] int InitPID();
-  [[nodiscard]] int SendRows(bool isFirstTry);
+  [[nodiscard]] int TakeAnswer();
+  [[nodiscard]] int TakeProducerId(int err);
+  [[nodiscard]] int SendRows();
 
   [[nodiscard]] int Init(const StreamRef& stream);
-  [[nodiscard]] int PreparePut(int familyId);
+  [[nodiscard]] int PreparePut();
   [[nodiscard]] int EncodeRow(size_t index, StringRef* stored);
-  Task<int> Put(Op& op);  // without a thread
+  Task<int> InitPID(Op& op);
+  Task<int> Put(Op& op);
   [[nodiscard]] int NoTablet(int err);
   [[nodiscard]] int PutEnded(int err, const TabletEntry& tablet);
   [[nodiscard]] int TakeReply(const TabletEntry& tablet);
@@ -57,7 +63,9 @@ class SkarelFlushBuffer {
   const FeedAddress& address_;
   BatchRun run_;
   std::vector<BatchResult> results_;  // one for each batch
-  int idRequests_ = 0;
+  int idRequests_ = 0;                // that have failed
+  uint32_t producerId_ = 0;
+  uint32_t windowSize_ = 0;
 
   StreamRef stream_;
   std::optional<Reroute> reroute_;
@@ -73,11 +81,11 @@ class SkarelFlushBuffer {
   std::vector<iovec> iovs_;
   PutResponse putResp_;
 
+  Away next_ = Away::kPause;  // is to come, or its result to be taken
   std::chrono::milliseconds pause_{0};
-  bool isPutAway_ = false;  // a put without a thread is to come, or its result to be taken:
-  TabletRef putTo_;         // its tablet, once it is known
-  int putErr_ = 0;
-  Op away_;  // runs that, or the pause
+  TabletRef putTo_;  // the put's tablet, once it is known
+  int awayErr_ = 0;
+  Op away_;  // runs it
 };
 
 }  // namespace kivo::fs

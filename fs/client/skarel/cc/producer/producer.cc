@@ -222,10 +222,13 @@ int SkarelProducer::Flush() {
     KTRACE(StreamsClient, Err, "Send: invalid partition id received.");
     return EINVAL;
   }
+  if (int err = buffer->AddRecord(&added, mayWait)) {
+    KTRACE(StreamsClient, Err, "AddRecord failed. %d", err);
+    return err;
+  }
+  // Refused records don't count: an expired id is only forgotten with an idle topic.
   topic->MarkTopicActive();
-  const int err = buffer->AddRecord(&added, mayWait);
-  if (err != 0) KTRACE(StreamsClient, Err, "AddRecord failed. %d", err);
-  return err;
+  return 0;
 }
 
 int SkarelProducer::LookupOrPopulateTopic(const ProducerRecordCommon& record,

@@ -398,6 +398,24 @@ TEST_F(ProducerTest, AnIdempotentOneGetsUsesAndRetiresItsIds) {
   EXPECT_TRUE(Stored(1).empty());
 }
 
+// All that the process writes would miss the threads.
+TEST_F(ProducerTest, PartitionsWaitForTheirIdsWithoutThreads) {
+  constexpr int kPartitions = 140;  // the write queue has fewer threads
+  config.SetIsIdempotentProducer(true);
+  streams.SetTopic(stream, "t", kPartitions);
+  Open();
+  cluster.Inject(kStreamServers, InitPIDProc, Fault::Deliver({.silent = true}), cluster.kAlways);
+  std::deque<SkarelTopicFeed> feeds;
+  for (int i = 0; i < kPartitions; ++i) Send(wholeRow, &feeds.emplace_back("/s", "t", i));
+  std::jthread flush([&] { EXPECT_EQ(producer->Flush(), 0); });
+  EXPECT_TRUE(
+      Eventually([&] { return cluster.calls(kStreamServers, InitPIDProc) == kPartitions; }));
+  cluster.Heal();
+  cluster.server(0).CloseConnections();
+  flush.join();
+  for (const TestRecord& record : records) EXPECT_EQ(record.err, 0);
+}
+
 TEST_F(ProducerTest, AnExpiredIdIsForgottenWithItsIdleTopic) {
   config.SetIsIdempotentProducer(true);
   Open();
@@ -413,7 +431,12 @@ TEST_F(ProducerTest, AnExpiredIdIsForgottenWithItsIdleTopic) {
     if (isNoticed) {
       EXPECT_EQ(Outcome(), EKEYEXPIRED);
     }
-    for (int cycle = 0; cycle <= 60; ++cycle) (void)producer->topics().PruneIdleTopics();
+    for (int cycle = 0; cycle <= 60; ++cycle) {
+      if (isNoticed && cycle > 0) {
+        EXPECT_EQ(Record().SendWith(producer.get()), EKEYEXPIRED);
+      }
+      (void)producer->topics().PruneIdleTopics();
+    }
     EXPECT_EQ(Outcome(), 0);
   }
   isOver.count_down();

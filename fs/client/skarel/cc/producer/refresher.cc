@@ -26,8 +26,8 @@ void TopicMetadataRefresher::Stop() {
   stops_ = true;
   WakeSleepers();
   thread_.Stop();
-  lookUps_.Close();
-  lookUps_.Drain();
+  lookUps_->Close();
+  lookUps_->Drain();
 }
 
 bool TopicMetadataRefresher::IsOnRefresher() { return t_isRefresher; }
@@ -101,15 +101,16 @@ void TopicMetadataRefresher::StartLookUp(std::vector<ProducerTopicRef> ofStream)
   }
   lock.unlock();
   const JobLanes::Lane lane(&*stream, 0);
-  jobs_.Run(std::make_shared<Gate::Pass>(lookUps_), lane,
-            [this, stream, its = std::move(ofStream)] {
-              LookUp(its);
-              {
-                std::lock_guard lock(mutex_);
-                lookedUp_.erase(stream);
-              }
-              thread_.Wake();
-            });
+  jobs_->Run(jobs_, lane, [this, lookUps = lookUps_, stream, its = std::move(ofStream)] {
+    const Gate::Pass isWanted(*lookUps);
+    if (!isWanted) return;
+    LookUp(its);
+    {
+      std::lock_guard lock(mutex_);
+      lookedUp_.erase(stream);
+    }
+    thread_.Wake();
+  });
 }
 
 void TopicMetadataRefresher::LookUp(std::span<const ProducerTopicRef> ofStream) {

@@ -59,8 +59,9 @@ class TopicMetadataRefresher {
   std::vector<ProducerTopicRef> refreshed_;  // of which the listener has yet to hear, as they were
 
   std::atomic<bool> stops_ = false;
-  Gate lookUps_;  // that are under way
-  JobLanes jobs_{"TopicLookUp"};
+  // The jobs keep both: one that still waits for a thread when the refresher stops does nothing.
+  const std::shared_ptr<Gate> lookUps_ = std::make_shared<Gate>();  // that are under way
+  const std::shared_ptr<JobLanes> jobs_ = std::make_shared<JobLanes>("TopicLookUp");
   PeriodicThread thread_;
 };
 
