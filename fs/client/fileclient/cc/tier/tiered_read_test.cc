@@ -83,12 +83,14 @@ TEST_P(TierModel, HoldsWhatAStringHolds) {
     } else {
       // Now and then the gateway has to serve, in one of its forms.
       if (below(4) == 0) {
-        const auto spoil = [](ReadFileResponse& reply, standin::Payload&) {
-          if (reply.lblocks() == standin::TierSettings().stripeDepth / BlockSize)
-            reply.set_status(EIO);
+        const auto spoil = [&](standin::Call& call) {
+          ReadFileRequest request;
+          ASSERT_TRUE(request.ParseFromString(call.request.message));
+          if (std::ranges::count(tier.backendContainers(), request.fid().cid()) == 0) return;
+          const auto fail = [](ReadFileResponse& reply, auto&) { reply.set_status(EIO); };
+          Fault::Alter<ReadFileResponse>(fail).after(call);
         };
-        cluster.Inject(kFileServers, FileReadMCProc, Fault::Alter<ReadFileResponse>(spoil),
-                       cluster.kAlways);
+        cluster.Inject(kFileServers, FileReadMCProc, {0, spoil}, cluster.kAlways);
       }
       EXPECT_BYTES(Read(withCallback, file->inode(), at, size, below(3) ? step : 0),
                    model.substr(std::min(at, model.size()), size));
