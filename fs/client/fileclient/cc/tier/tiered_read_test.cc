@@ -480,14 +480,21 @@ TEST_P(DirectRead, DoesWithoutTheGatewayWhereItCan) {
   File file = Create("/f", start, bytes);
   tier.Offload("/f");
   tier.FlipBit("/f", first + 15, Tier::kBackend);  // it lies in two fragments
-  EXPECT_BYTES(Read(true, file->inode(), start, bytes.size()), bytes);
+  CredentialsMsg ann;
+  ann.set_uid(4711);
+  ann.add_gids(4712);
+  cluster.callers().Take();
+  EXPECT_BYTES(Read(true, file->inode(), start, bytes.size(), 0, &ann), bytes);
+  for (const auto& [caller, times] : cluster.callers().Take()) {
+    EXPECT_FALSE(caller.program == standin::kTableServers && caller.uid == ann.uid()) << caller;
+  }
   EXPECT_EQ(Locations(), library == "whole" ? 0 : 2);
   if (library != "whole") return;
   EXPECT_EQ(cluster.calls(standin::kTableServers, GetProc), 2);
   for (const auto& read : cluster.requests<VcdDataReadRequest>(kGateways, VcdDataReadProc)) {
     EXPECT_FALSE(read.requirecrccheck());
   }
-  EXPECT_BYTES(Read(false, file->inode(), start, bytes.size()), bytes);
+  EXPECT_BYTES(Read(false, file->inode(), start, bytes.size(), 0, &ann), bytes);
   EXPECT_EQ(Locations(), 0);
 
   const std::pair<std::string, const char*> objects[] = {{"corrupt", "error -5"},
