@@ -313,8 +313,12 @@ Task<int> Op::RenewLeave() {
 
 uint32_t Op::uid() const {
   if (asker_.given) return asker_.given->uid();
-  const currentUserInfo* const user = const_cast<Op*>(this)->User();
-  return user ? user->userID : client_->clientUid();
+  currentUserInfo* const user = const_cast<Op*>(this)->User();
+  if (user && user->userName.empty()) return user->userID;
+  if (!user || client_->IsProcessUser(*user)) return client_->clientUid();
+  // Each cluster has its own number for a name.
+  client_->LookUp(user, /*mayAsk=*/false);
+  return user->known && user->known->exists ? user->known->uid : user->userID;
 }
 
 Asker Op::asker() const {
