@@ -62,7 +62,9 @@ bool UidCache::Update(currentUserInfo* user, bool needsMsg, bool mayAsk) {
   if (known && (known->cache != id_ || !known->exists)) known.reset();
   if (!mayAsk) return false;
   // One thread asks; the others go on with what was good a moment ago.
-  if (found != users_.end() && known && !needsMsg) found->second = GoodFor(*known, kGraceMillis);
+  if (found != users_.end() && known && (!needsMsg || !known->encryptedImpersonationMsg.empty())) {
+    found->second = GoodFor(*known, kGraceMillis);
+  }
   const uint64_t resets = resets_;
   lock.unlock();
 

@@ -87,7 +87,10 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   for (const bool isReset : {false, true}) {
     clock.Advance(std::chrono::minutes(30));
     if (isReset) cache.resetCache();
-    fail(Fault::Status(EOPNOTSUPP));
+    fail({EOPNOTSUPP, [&](standin::Call&) {  // one asks, the others need not wait for the answer
+            currentUserInfo other;
+            EXPECT_EQ(cache.Update(&other, /*needsMsg=*/true, /*mayAsk=*/false), !isReset);
+          }});
     EXPECT_TRUE(update());
     EXPECT_TRUE(update());
     EXPECT_EQ(user.known->encryptedImpersonationMsg, "leave");
