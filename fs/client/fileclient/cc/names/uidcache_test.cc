@@ -101,6 +101,19 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   EXPECT_TRUE(update());
   EXPECT_EQ(user.known->encryptedImpersonationMsg, "younger");
 
+  // An old one that ends while no new answer comes says nothing of one that is younger.
+  clock.Advance(std::chrono::minutes(29));
+  giveLeave("another's");
+  currentUserInfo another{.userID = 1};
+  EXPECT_TRUE(cache.Update(&another, /*needsMsg=*/true, /*mayAsk=*/true));
+  clock.Advance(std::chrono::minutes(1));
+  fail(Fault::Status(EOPNOTSUPP));
+  EXPECT_TRUE(update());
+  cache.Doubt(user);
+  EXPECT_TRUE(cache.Update(&another, /*needsMsg=*/true, /*mayAsk=*/false));
+  clock.Advance(std::chrono::seconds(5));
+  EXPECT_EQ(asks(), 3u);
+
   // One that a server does not accept is asked for anew: once for all who have it.
   currentUserInfo other = user;
   giveLeave("youngest");
@@ -110,7 +123,7 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   EXPECT_TRUE(cache.Update(&other, /*needsMsg=*/true, /*mayAsk=*/true));
   EXPECT_EQ(other.known, user.known);
   EXPECT_EQ(user.known->encryptedImpersonationMsg, "youngest");
-  EXPECT_EQ(asks(), 2u);
+  EXPECT_EQ(asks(), 1u);
 
   // What another was told since may have ended, too.
   int err;
