@@ -221,6 +221,19 @@ TEST_F(WriteBackTest, SendsBytesInTheNameOfTheirWriter) {
   }
 }
 
+// Who is named has another number in each cluster.
+TEST_F(WriteBackTest, AUserOfAnotherClusterHearsOfARefusal) {
+  cluster.renumbered = {{"daemon", {71001, 72001}}};
+  client->ImpersonationEnabled_ = true;
+  const ScopedIdentity writer(currentUserInfo{.userID = 1, .userName = "daemon"});
+  Fail(FileWriteMCProc, Fault::Status(EPERM));
+  for (int i = 0; i < 10; ++i) ASSERT_EQ(Write(i, "x"), 0);
+  EXPECT_EQ(file->FlushBuffers(), EPERM);
+  const std::vector<WriteFileRequest> sent = TakeRequests();
+  ASSERT_EQ(sent.size(), 1);
+  EXPECT_EQ(sent[0].creds().uid(), 71001);
+}
+
 // The others who write the file need not care that the process may act for one no more.
 TEST_F(WriteBackTest, OnlyTheWriterWhoseLeaveHasEndedIsRefused) {
   const ScopedIdentity refused(1001, 1001);

@@ -30,9 +30,14 @@ UidCache::UidCache(KivClient& client) : client_(client), id_(++g_numbers) {}
 
 bool UidCache::IsYoung(const KnownUser* known, bool needsMsg) const {
   return known && known->cache == id_ && known->resets == resets_.load(std::memory_order_acquire) &&
-         known->answer > doubted_.load(std::memory_order_acquire) &&
+         !IsDoubted(*known) &&
          (!needsMsg || !known->exists || !known->encryptedImpersonationMsg.empty()) &&
          NowMillis() < known->until;
+}
+
+bool UidCache::IsDoubted(const KnownUser& known) const {
+  const uint64_t doubted = doubted_.load(std::memory_order_acquire);
+  return known.answer <= doubted && known.despite != doubted;
 }
 
 UidCache::Key UidCache::KeyOf(const currentUserInfo& user) {
@@ -62,7 +67,9 @@ bool UidCache::Update(currentUserInfo* user, bool needsMsg, bool mayAsk) {
   if (known && (known->cache != id_ || !known->exists)) known.reset();
   if (!mayAsk) return false;
   // One thread asks; the others go on with what was good a moment ago.
-  if (found != users_.end() && known && !needsMsg) found->second = GoodFor(*known, kGraceMillis);
+  if (found != users_.end() && known && (!needsMsg || !known->encryptedImpersonationMsg.empty())) {
+    found->second = GoodFor(*known, kGraceMillis);
+  }
   const uint64_t resets = resets_;
   lock.unlock();
 
@@ -71,7 +78,7 @@ bool UidCache::Update(currentUserInfo* user, bool needsMsg, bool mayAsk) {
   if (!answer && !known) return true;
   if (!answer) {
     KnownUser old = *known;
-    old.answer = ++g_numbers;
+    old.despite = doubted_;
     old.resets = resets;
     answer = GoodFor(std::move(old), kGraceMillis);
   }

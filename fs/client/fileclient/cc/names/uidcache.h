@@ -28,10 +28,12 @@ struct KnownUser {
   bool exists = true;  // else there is no such user, which is remembered as well
 
   // ---- For the cache
-  uint64_t answer = 0;  // its number
+  uint64_t answer = 0;  // its number: later ones are younger
   uint64_t cache = 0;   // and that of the cache,
   uint64_t resets = 0;  // which had been reset so often
   uint64_t until = 0;   // when to ask anew, in milliseconds
+  // It counts although that answer was the last to be doubted: no younger one came.
+  uint64_t despite = 0;
 };
 
 class UidCache {
@@ -61,6 +63,7 @@ class UidCache {
   using Key = std::pair<uint32_t, std::string>;  // the name counts if there is one
 
   bool IsYoung(const KnownUser* known, bool needsMsg) const;
+  bool IsDoubted(const KnownUser& known) const;
   static Key KeyOf(const currentUserInfo& user);
   static UserPtr GoodFor(KnownUser user, uint64_t millis);
   UserPtr Fetch(const Key& key, bool canDoWithout, int* err);

@@ -87,7 +87,10 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   for (const bool isReset : {false, true}) {
     clock.Advance(std::chrono::minutes(30));
     if (isReset) cache.resetCache();
-    fail(Fault::Status(EOPNOTSUPP));
+    fail({EOPNOTSUPP, [&](standin::Call&) {  // one asks, the others need not wait for the answer
+            currentUserInfo other;
+            EXPECT_EQ(cache.Update(&other, /*needsMsg=*/true, /*mayAsk=*/false), !isReset);
+          }});
     EXPECT_TRUE(update());
     EXPECT_TRUE(update());
     EXPECT_EQ(user.known->encryptedImpersonationMsg, "leave");
@@ -98,6 +101,19 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   EXPECT_TRUE(update());
   EXPECT_EQ(user.known->encryptedImpersonationMsg, "younger");
 
+  // An old one that ends while no new answer comes says nothing of one that is younger.
+  clock.Advance(std::chrono::minutes(29));
+  giveLeave("another's");
+  currentUserInfo another{.userID = 1};
+  EXPECT_TRUE(cache.Update(&another, /*needsMsg=*/true, /*mayAsk=*/true));
+  clock.Advance(std::chrono::minutes(1));
+  fail(Fault::Status(EOPNOTSUPP));
+  EXPECT_TRUE(update());
+  cache.Doubt(user);
+  EXPECT_TRUE(cache.Update(&another, /*needsMsg=*/true, /*mayAsk=*/false));
+  clock.Advance(std::chrono::seconds(5));
+  EXPECT_EQ(asks(), 3u);
+
   // One that a server does not accept is asked for anew: once for all who have it.
   currentUserInfo other = user;
   giveLeave("youngest");
@@ -107,7 +123,7 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   EXPECT_TRUE(cache.Update(&other, /*needsMsg=*/true, /*mayAsk=*/true));
   EXPECT_EQ(other.known, user.known);
   EXPECT_EQ(user.known->encryptedImpersonationMsg, "youngest");
-  EXPECT_EQ(asks(), 2u);
+  EXPECT_EQ(asks(), 1u);
 
   // What another was told since may have ended, too.
   int err;

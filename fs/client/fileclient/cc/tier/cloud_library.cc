@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -48,11 +49,17 @@ bool load_kivo_lib(CloudLibrary* functions) {
                           &functions->getObjectLocationInfo, "getObjectLocationInfo");
 }
 
+// All users share what is found here, whoever is the first to read.
+int AddProcessCredentials(KivClient& client, CredentialsMsg* creds) {
+  const ScopedIdentity asProcess(std::nullopt);
+  return client.AddCredentials(creds);
+}
+
 Task<int> GetVolTieringInfo(Op& op, uint64_t volId,
                             diva::VolumePropertiesLookupResponse* response) {
   diva::VolumePropertiesLookupRequest request;
   request.set_volumeid(volId);
-  if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
+  if (int err = AddProcessCredentials(op.client(), request.mutable_creds())) co_return err;
   co_return co_await op.client().cidCache_->TIRNGwSendReqToDIVA(
       op, diva::VolumePropertiesLookupProc, request, response, /*needsMaster=*/true);
 }
@@ -64,7 +71,7 @@ Task<int> GetECVolTierProps(Op& op, uint32_t tierId, diva::TierLookupResponse* r
                                .endsWithEagain = true};
   diva::TierLookupRequest request;
   request.set_tierid(tierId);
-  if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
+  if (int err = AddProcessCredentials(op.client(), request.mutable_creds())) co_return err;
   co_return co_await op.client().cidCache_->divas().Call(op, kPolicy, request, response);
 }
 
@@ -122,6 +129,7 @@ Task<int> SetUpDirectReads(Op& op, uint64_t volId, std::shared_ptr<const DirectR
   if (int err = co_await GetECVolTierProps(op, volume.tierprops().tierid(), &tier))
     co_return failed(err);
   const auto open = [&] {
+    const ScopedIdentity asProcess(std::nullopt);
     const auto made = std::make_shared<DirectReader>();
     if (int err = GetECClient(op.client(), volId, volume, made.get())) return err;
     const std::string path =

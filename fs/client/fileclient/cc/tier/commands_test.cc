@@ -127,6 +127,16 @@ TEST_F(TierCommands, ATransferOutlastsItsGatewayButNotItsPatience) {
   EXPECT_FALSE(result.respValid);
 }
 
+TEST_F(TierCommands, ATransferOutlastsTheLeaveToActForItsUser) {
+  Enable();
+  Create("/f", 0, "bytes");
+  const ScopedIdentity user(currentUserInfo{.userName = "daemon"});
+  for (const int polls : {0, 1}) {
+    cluster.Inject(kGateways, FileTransferProc, Fault::Status(ETIME), 1, polls);
+    EXPECT_EQ(Run(diva::FILE_OFFLOAD), "0 File offload completed.");
+  }
+}
+
 TEST_F(TierCommands, AMirrorsGatewayIsAskedWhatItHas) {
   Enable({.isMirror = true, .scanLimit = 2});
   client->cidCache_->RemoveEntryForCid(client->GetRootFid().cid);

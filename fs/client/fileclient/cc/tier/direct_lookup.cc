@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "fs/client/fileclient/cc/base/client_stats.h"
+#include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/tableops/get.h"
 #include "fs/client/fileclient/cc/tablerows/get.h"
 #include "fs/client/fileclient/cc/tier/cloud_library.h"
@@ -138,7 +139,10 @@ int BatchGetForLVcdids(const DirectReader& direct, const ScanFileClustersRespons
 Task<int> ops::GetVcdLocationsDirect(Op& op, const DirectReader& direct,
                                      const ScanFileClustersResponse& scan, uint64_t end,
                                      tirngateway::GetVcdLocationsResponse* locations) {
-  const auto lookUp = [&] { return BatchGetForLVcdids(direct, scan, end, locations); };
+  const auto lookUp = [&] {
+    const ScopedIdentity asProcess(std::nullopt);  // readers need no right to the table
+    return BatchGetForLVcdids(direct, scan, end, locations);
+  };
   co_return co_await Blocking(op, lookUp);
 }
 

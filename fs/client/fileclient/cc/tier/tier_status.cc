@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/tier/ops.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/diva.pb.h"
@@ -34,12 +35,14 @@ int IsVcdPresent(KivClient& client, const Fid& fid, uint64_t volId,
   tirngateway::IsVcdPresentRequest request;
   tirngateway::IsVcdPresentResponse response;
   request.set_volumeid(volId);
-  if (int err = client.AddCredentials(request.mutable_creds())) {
+  Op op(client);
+  if (int err = op.AddCredentials(request.mutable_creds())) {
     KTRACE(Client, Err, "CompletelyOffloaded: In setting creds %d", err);
     return err;
   }
   for (const OwnedBlocks& range : blocks) request.mutable_lvcdids()->MergeFrom(range.vcdlist());
-  const int err = client.SendReqToTIRNGw(fid, tirngateway::IsVcdPresentProc, request, &response);
+  const int err = op.Wait(ops::SendReqToTIRNGw(op, fid, tirngateway::IsVcdPresentProc, request,
+                                               &response, {}, request.mutable_creds()));
   if (err != 0 && response.status() != 0) {
     KTRACE(Client, Err, "Error in response of IsVcdPresentProc for vol %lu err %d", volId, err);
   } else if (err != 0) {

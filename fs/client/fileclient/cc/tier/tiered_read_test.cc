@@ -83,12 +83,14 @@ TEST_P(TierModel, HoldsWhatAStringHolds) {
     } else {
       // Now and then the gateway has to serve, in one of its forms.
       if (below(4) == 0) {
-        const auto spoil = [](ReadFileResponse& reply, standin::Payload&) {
-          if (reply.lblocks() == standin::TierSettings().stripeDepth / BlockSize)
-            reply.set_status(EIO);
+        const auto spoil = [&](standin::Call& call) {
+          ReadFileRequest request;
+          ASSERT_TRUE(request.ParseFromString(call.request.message));
+          if (std::ranges::count(tier.backendContainers(), request.fid().cid()) == 0) return;
+          const auto fail = [](ReadFileResponse& reply, auto&) { reply.set_status(EIO); };
+          Fault::Alter<ReadFileResponse>(fail).after(call);
         };
-        cluster.Inject(kFileServers, FileReadMCProc, Fault::Alter<ReadFileResponse>(spoil),
-                       cluster.kAlways);
+        cluster.Inject(kFileServers, FileReadMCProc, {0, spoil}, cluster.kAlways);
       }
       EXPECT_BYTES(Read(withCallback, file->inode(), at, size, below(3) ? step : 0),
                    model.substr(std::min(at, model.size()), size));
@@ -478,14 +480,21 @@ TEST_P(DirectRead, DoesWithoutTheGatewayWhereItCan) {
   File file = Create("/f", start, bytes);
   tier.Offload("/f");
   tier.FlipBit("/f", first + 15, Tier::kBackend);  // it lies in two fragments
-  EXPECT_BYTES(Read(true, file->inode(), start, bytes.size()), bytes);
+  CredentialsMsg ann;
+  ann.set_uid(4711);
+  ann.add_gids(4712);
+  cluster.callers().Take();
+  EXPECT_BYTES(Read(true, file->inode(), start, bytes.size(), 0, &ann), bytes);
+  for (const auto& [caller, times] : cluster.callers().Take()) {
+    EXPECT_FALSE(caller.program == standin::kTableServers && caller.uid == ann.uid()) << caller;
+  }
   EXPECT_EQ(Locations(), library == "whole" ? 0 : 2);
   if (library != "whole") return;
   EXPECT_EQ(cluster.calls(standin::kTableServers, GetProc), 2);
   for (const auto& read : cluster.requests<VcdDataReadRequest>(kGateways, VcdDataReadProc)) {
     EXPECT_FALSE(read.requirecrccheck());
   }
-  EXPECT_BYTES(Read(false, file->inode(), start, bytes.size()), bytes);
+  EXPECT_BYTES(Read(false, file->inode(), start, bytes.size(), 0, &ann), bytes);
   EXPECT_EQ(Locations(), 0);
 
   const std::pair<std::string, const char*> objects[] = {{"corrupt", "error -5"},

@@ -179,11 +179,22 @@ class Transfer {
     }
   }
 
+  // Once more when the cluster's leave to act for the user has ended.
+  int Send(gw::FileTransferRequest* request, gw::FileTransferResponse* reply) {
+    Op op(client_);
+    for (bool hasNewLeave = false;;) {
+      reply->Clear();
+      const int err = RpcThr::SendRequest(binding_, TIRNGatewayServerProgramId,
+                                          gw::FileTransferProc, request, reply);
+      if (err != 0 || reply->status() != ETIME || std::exchange(hasNewLeave, true)) return err;
+      const bool isWorthATry = op.Wait(op.RenewLeave());
+      if (!isWorthATry || client_.AddCredentials(request->mutable_creds()) != 0) return 0;
+    }
+  }
+
   // EIO when another gateway has to be found, EINVAL when this one refuses.
-  int Ask(const gw::FileTransferRequest& request, gw::FileTransferResponse* reply, bool isFirst) {
-    reply->Clear();
-    if (int err = RpcThr::SendRequest(binding_, TIRNGatewayServerProgramId, gw::FileTransferProc,
-                                      &request, reply)) {
+  int Ask(gw::FileTransferRequest* request, gw::FileTransferResponse* reply, bool isFirst) {
+    if (int err = Send(request, reply)) {
       KTRACE(Client, Debug, "TFT:Unable to schedule file transfer, rpc error: %d", err);
       return EIO;
     }
@@ -202,7 +213,7 @@ class Transfer {
       return err;
     }
     gw::FileTransferResponse reply;
-    if (int err = Ask(request_, &reply, /*isFirst=*/true)) return err;
+    if (int err = Ask(&request_, &reply, /*isFirst=*/true)) return err;
     if (how_.blocking) {
       constexpr int kRefusals[] = {gw::FILE_NOT_FOUND, gw::FILE_MAX_PENDING_REACHED,
                                    gw::FILE_PERMISSION_DENIED, gw::FILE_GW_NOT_READY};
@@ -224,7 +235,7 @@ class Transfer {
     std::array<int, 2> seen{};
     for (int polls = 1; Sleep(pollInterval_); ++polls) {
       (void)client_.AddCredentials(request.mutable_creds());  // else the old ones will do
-      if (int err = Ask(request, &reply, /*isFirst=*/false)) return err;
+      if (int err = Ask(&request, &reply, /*isFirst=*/false)) return err;
       constexpr int kWithoutJob[] = {gw::FILE_NOT_FOUND, gw::FILE_EMPTY, gw::FILE_JOB_NOT_AVAILABLE,
                                      gw::FILE_PERMISSION_DENIED};
       if (reply.has_stats() && std::ranges::count(kWithoutJob, state_->state) == 0) {
