@@ -91,7 +91,9 @@ void UidCache::Keep(const Key& key, const UserPtr& user, uint64_t resets) {
   if (LifetimeMillis() == 0) return;
   std::lock_guard lock(mutex_);
   oldUsers_.Drop(users_, [&](const UserPtr& known) { return !IsYoung(known.get(), false); });
-  if (resets == resets_) users_[key] = user;
+  if (resets != resets_) return;
+  UserPtr& last = users_[key];
+  if (!last || last->answer <= user->answer) last = user;
 }
 
 void UidCache::Doubt(const currentUserInfo& user) {

@@ -56,6 +56,7 @@ int TableAdmin::CreateTableRPC(StringRef name, const Fid& pfid, const char* user
     return Refusal("CreateTable failed for table " + request.name(), pfid, err, response.eerror(),
                    eerror);
   }
+  client().direntCache_->Remove(pfid, name);
   *fid = response.child();
   return 0;
 }
@@ -136,6 +137,8 @@ int TableAdmin::DirConnectTable(const Fid& pfid, StringRef tableName, const Fid&
   TableProc connect = kConnect;
   connect.isOurs = &isOurs;
   const int err = op.Wait(CallTableServer(op, connect, pfid, &request, &response));
+  // The name may have been another file's a moment ago.
+  if (err == 0) client().direntCache_->Remove(pfid, tableName);
   if (err != 0) {
     KTRACE(Client, Err, "DirConnect failed for table %s, pfid %s, error = %d",
            request.name().c_str(), pfid.Text().c_str(), err);

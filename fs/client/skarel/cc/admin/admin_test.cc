@@ -150,6 +150,7 @@ TEST_F(AdminTest, AStreamThatFailsGetsNoName) {
   standin::BareUser other(&cluster_);
   EXPECT_EQ(other.Rename(other.root(), "s", other.root(), "s.1"), 0);
   EXPECT_EQ(admin_->CreateStream("/s", &desc_), 0);
+  EXPECT_EQ(admin_->CreateTopic("/s:t", NoTimestampType), 0) << "the old one has such a topic";
 }
 
 TEST_F(AdminTest, AStreamIsMadeByItsUserAndNotByTheThreads) {
