@@ -198,6 +198,27 @@ TEST_F(Group, AMemberThatComesBackGoesOnBehindWhatOthersHaveCommitted) {
   EXPECT_EQ(polled.offsets(1), Range(3, 4));
 }
 
+// The others may commit until the group deals it their partitions.
+TEST_F(Group, AMemberThatComesBackMissesNoCommitOfThatMoment) {
+  Append(0, 3);
+  Append(1, 3);
+  const Consumer consumer = Subscribed();
+  Read(*consumer, 6);
+  ASSERT_EQ(consumer->CommitFeeds({both + 1, 1}, Offsets{3}, {}, true), 0);
+  const int64_t others = streams.Cursor(At(1), "g")->assignment + 1;
+  std::atomic<bool> isBack = false;
+  const auto commit = [&](standin::Call&) {
+    streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
+    streams.SetCursor(At(0), "g", {.offset = 5, .assignment = others});
+    isBack = true;
+  };
+  cluster.Inject(kStreamServers, ListenerSubscriptionProc, {0, commit});
+  streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::milliseconds(1); });
+  ASSERT_TRUE(Eventually([&] { return isBack.load(); }));
+  PollUntil(*consumer, [&](Polled&) { return consumer->CommitAll(true) == 0; });
+  EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 5);
+}
+
 TEST_F(Group, HeartbeatsGoOnDuringACallbackAndFollowTheTablet) {
   UseAsyncCallbacks();
   const Consumer consumer = Open();
