@@ -121,6 +121,18 @@ TEST_F(Group, WaitsForNoServerThatIsSilent) {
   for (int i = 0; i < 2; ++i) cluster.server(i).CloseConnections();
 }
 
+TEST_F(Group, StartsAPartitionWhileTheCursorOfAnotherTopicHasNoAnswer) {
+  streams.SetTopic(stream, "away", 1);
+  Append(0, 3);
+  const auto silence = [](standin::Call& call) {
+    call.delivery.silent |= call.request.message.find("ctaway") != std::string::npos;
+  };
+  cluster.Inject(kTableServers, GetProc, {0, silence}, cluster.kAlways);
+  const Consumer consumer = Subscribed({"/s:away", "/s:t"});
+  Read(*consumer, 3);
+  EndSilence();
+}
+
 TEST_F(Group, HandsAPartitionOverWhileACommitForAnotherStreamHasNoAnswer) {
   streams.SetTopic(streams.AddStream("/r"), "away", 1);
   Append(0, 3);
