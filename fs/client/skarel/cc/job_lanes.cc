@@ -1,9 +1,34 @@
 #include "fs/client/skarel/cc/job_lanes.h"
 
-#include "fs/client/fileclient/cc/inode/writequeue.h"
-#include "fs/common/thread.h"
+#include <string>
+
+#include "fs/client/fileclient/cc/base/crew.h"
 
 namespace kivo::fs {
+namespace {
+
+constexpr size_t kThreads = 16;
+// Of a thousand streams on several servers, those of one may keep a thread each, or more.
+constexpr size_t kMostThreads = 1024;
+
+LateCrew& ThreadsNamed(const char* name) {
+  static std::mutex mutex;
+  // Never destroyed: their threads end with the process.
+  static auto& crews = *new std::map<std::string, LateCrew, std::less<>>;
+  std::lock_guard lock(mutex);
+  return crews.try_emplace(name, name, /*mostAtOnce=*/1, kMostThreads).first->second;
+}
+
+}  // namespace
+
+// One lane's, until it has no jobs.
+struct JobLanes::Turn {
+  std::shared_ptr<const void> owner;
+  JobLanes& lanes;
+  Lane lane;
+};
+
+JobLanes::JobLanes(const char* threadName) : threads_(ThreadsNamed(threadName)) {}
 
 void JobLanes::Run(std::shared_ptr<const void> owner, Lane lane, std::function<void()> job) {
   {
@@ -12,8 +37,11 @@ void JobLanes::Run(std::shared_ptr<const void> owner, Lane lane, std::function<v
     place->second.push_back(std::move(job));
     if (!isNew) return;
   }
-  const auto drain = [this, owner = std::move(owner), lane] { Drain(lane); };
-  if (StartThread(threadName_, drain) != 0) g_WriteQueue.ScheduleAsyncRequest(drain);
+  const auto drain = [](void* arg, int) {
+    const std::unique_ptr<Turn> turn(static_cast<Turn*>(arg));
+    turn->lanes.Drain(turn->lane);
+  };
+  threads_.Run({drain, new Turn{std::move(owner), *this, lane}}, kThreads);
 }
 
 void JobLanes::Drain(Lane lane) {

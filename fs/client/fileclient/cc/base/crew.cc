@@ -171,12 +171,19 @@ void Crew::Look() {
   LetIdleOnesEnd();
   if (jobs_.empty() && numThreads_ <= mostThreads_) return;
   if (!idle_.empty()) return idle_.WakeOne(std::move(lock));  // to end, or for what was put back
-  const size_t most = std::min(size_ + 2 * stuck, std::max<size_t>(size_, kMost));
+  const size_t most = std::min(size_ + 2 * stuck, std::max<size_t>(size_, most_));
   if (!getsHelp_ || numThreads_ >= most) return;
   const size_t count = std::min(jobs_.size(), most - numThreads_);
   numThreads_ += count;
   lock.unlock();
   (void)StartThreads(count);  // what fails now is tried again at the next look
+}
+
+bool LateCrew::HasThreads(size_t threads) {
+  if (size() != 0) return true;
+  static std::mutex starting;
+  std::lock_guard lock(starting);
+  return size() != 0 || Start(threads) == 0;
 }
 
 }  // namespace kivo::fs

@@ -21,11 +21,13 @@ namespace kivo::fs {
 
 class Crew {
  public:
-  static constexpr size_t kMost = 128;  // threads, unless more are the usual number
+  static constexpr size_t kMost = 128;
 
   // Threads are named `name` and a number. Each takes up to `mostAtOnce` jobs at a time, but no
-  // more than its fair share. A crew that has started any threads is never destroyed.
-  explicit Crew(const char* name, size_t mostAtOnce = 1) : name_(name), mostAtOnce_(mostAtOnce) {}
+  // more than its fair share. There are `most` threads at most, unless more are the usual number. A
+  // crew that has started any is never destroyed.
+  explicit Crew(const char* name, size_t mostAtOnce = 1, size_t most = kMost)
+      : name_(name), mostAtOnce_(mostAtOnce), most_(most) {}
   Crew(const Crew&) = delete;
 
   // Starts so many threads, or as many as there can be. 0 when there is one. Only once after that;
@@ -89,6 +91,7 @@ class Crew {
 
   const char* const name_;
   const size_t mostAtOnce_;
+  const size_t most_;
   std::atomic<size_t> size_ = 0;
   std::atomic<bool> isAnyStuck_ = false;  // at the last look
   bool getsHelp_ = true;
@@ -103,6 +106,19 @@ class Crew {
   // The watch's: jobs of all that had ended at the last look, and when no thread was too many.
   uint64_t endedBefore_ = 0;
   std::chrono::steady_clock::time_point neededAt_;
+};
+
+// Starts its threads once there is a job for them.
+struct LateCrew final : Crew {
+  using Crew::Crew;
+
+  // Where no thread can start, which the log tells, the job waits for the next one, which tries
+  // again.
+  void Run(const AsyncTask& job, size_t threads) {
+    (void)HasThreads(threads);
+    Add(job);
+  }
+  [[nodiscard]] bool HasThreads(size_t threads);
 };
 
 }  // namespace kivo::fs

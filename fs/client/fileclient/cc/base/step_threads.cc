@@ -1,7 +1,6 @@
 #include "fs/client/fileclient/cc/base/step_threads.h"
 
 #include <algorithm>
-#include <mutex>
 #include <thread>
 
 #include "fs/client/fileclient/cc/base/client_init_params.h"
@@ -10,27 +9,10 @@
 namespace kivo::fs {
 namespace {
 
-struct Steps final : Crew {
-  using Crew::Crew;
-
-  // Starts the threads with the first task. Where none can start, which the log tells, the task
-  // waits for the next one, which tries again.
-  void Run(const AsyncTask& task, int threads) {
-    (void)HasThreads(threads);
-    Add(task);
-  }
-  bool HasThreads(int threads) {
-    if (size() != 0) return true;
-    static std::mutex starting;
-    std::lock_guard lock(starting);
-    return size() != 0 || Start(threads) == 0;
-  }
-};
-
 // Never destroyed: their threads end with the process.
-Steps& g_lookUps = *new Steps("LookUp");
-Steps& g_others = *new Steps("BlockingStep");
-Steps& g_calculations = *new Steps("Calculation");
+LateCrew& g_lookUps = *new LateCrew("LookUp");
+LateCrew& g_others = *new LateCrew("BlockingStep");
+LateCrew& g_calculations = *new LateCrew("Calculation");
 
 }  // namespace
 

@@ -28,6 +28,7 @@ void GroupMember::OfferUpdate(SubscrWorkQueue* queue, SubscrWorkQueue::Announced
   if (isOfSameTopic && pending->assignseqnum() >= update.assignseqnum()) {
     pending->set_newtopic(update.newtopic());
   } else {
+    queue->isLookDue |= queue->mayBeExpelled && !update.feedids().empty();
     pending = std::move(update);
   }
   queue->hasUpdates = true;
@@ -55,18 +56,12 @@ int GroupMember::Ask(SubscrWorkQueue& queue, const SubscrWorkItem& item,
 }
 
 void GroupMember::ProcessSubscriptionRequest(SubscrWorkQueue& queue, const SubscrWorkItem& item) {
-  Lock lock(mutex_);
-  const bool mayBeExpelled =
-      item.type == FULL_DISCOVERY && std::exchange(queue.mayBeExpelled, false);
-  lock.unlock();
-  // Before the group can deal them to this member again.
-  if (mayBeExpelled) listener_.partitions().FindOvertaken(queue.server.streamName);
   SubscriptionResponse reply;
   int err = Ask(queue, item, &reply);
   // Heartbeats go on looking for a server that is not found now.
   if (err == 0) (void)FindServer(&queue.server, 0);
 
-  lock.lock();
+  Lock lock(mutex_);
   if (err == 0 && !queue.server.stream) err = EAGAIN;
   queue.hasAsked = true;
   ++queue.server.epoch;
@@ -94,6 +89,8 @@ void GroupMember::ProcessSubscriptionRequest(SubscrWorkQueue& queue, const Subsc
              PrintableName(update.topic()).c_str());
     }
   }
+  queue.isBack |= item.type == FULL_DISCOVERY &&
+                  std::ranges::count(queue.items, FULL_DISCOVERY, &SubscrWorkItem::type) == 0;
 }
 
 // Whatever the answer: a server that has not heard it misses the heartbeats, or gets a discovery.
@@ -119,6 +116,7 @@ void GroupMember::ProcessUnsubscription(SubscrWorkQueue& queue, const SubscrWork
 void GroupMember::ApplyUpdates(Lock& lock, SubscrWorkQueue& queue) {
   std::vector<TopicUpdate> updates;
   queue.hasUpdates = false;
+  if (std::exchange(queue.isBack, false)) queue.mayBeExpelled = false;
   for (auto& [name, topic] : queue.announced) {
     if (topic.update) updates.push_back({topic.topic, *std::exchange(topic.update, std::nullopt)});
   }

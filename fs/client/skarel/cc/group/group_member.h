@@ -52,15 +52,20 @@ struct SubscrWorkQueue {
   bool isAsking = false;  // a job works off these two
 
   bool hasUpdates = false;
+  bool isLookDue = false;   // at the cursors, before these are applied
+  bool isLooking = false;   // a job
   bool isApplying = false;  // a poll or the write queue
   bool hasRevoked = false;  // since the last acknowledgement
 
   bool hasAsked = false;
-  bool mayBeExpelled = false;                   // since the last discovery
+  bool mayBeExpelled = false;                   // since it last applied what it was dealt
+  bool isBack = false;                          // and since then a discovery had an answer
   std::map<std::string, TopicRef> wanted = {};  // once all items have run
   std::map<std::string, Announced> announced = {};
   int failedDiscoveries = 0;  // in a row
   int beatsUntilDiscovery = 0;
+
+  bool CanApply() const { return hasUpdates && !isLookDue && !isLooking && !isApplying; }
 };
 
 class GroupMember {
@@ -105,6 +110,7 @@ class GroupMember {
   void AddDiscovery(SubscrWorkQueue& queue);
   void Schedule();
   void AskServer(Lock& lock, SubscrWorkQueue& queue);
+  void LookForSuccessors(Lock& lock, SubscrWorkQueue& queue);
   void Changed(Lock& lock);
   void WakePolls();  // without it
 

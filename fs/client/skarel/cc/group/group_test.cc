@@ -121,6 +121,18 @@ TEST_F(Group, WaitsForNoServerThatIsSilent) {
   for (int i = 0; i < 2; ++i) cluster.server(i).CloseConnections();
 }
 
+TEST_F(Group, StartsAPartitionWhileTheCursorOfAnotherTopicHasNoAnswer) {
+  streams.SetTopic(stream, "away", 1);
+  Append(0, 3);
+  const auto silence = [](standin::Call& call) {
+    call.delivery.silent |= call.request.message.find("ctaway") != std::string::npos;
+  };
+  cluster.Inject(kTableServers, GetProc, {0, silence}, cluster.kAlways);
+  const Consumer consumer = Subscribed({"/s:away", "/s:t"});
+  Read(*consumer, 3);
+  EndSilence();
+}
+
 TEST_F(Group, HandsAPartitionOverWhileACommitForAnotherStreamHasNoAnswer) {
   streams.SetTopic(streams.AddStream("/r"), "away", 1);
   Append(0, 3);
@@ -196,6 +208,27 @@ TEST_F(Group, AMemberThatComesBackGoesOnBehindWhatOthersHaveCommitted) {
   Polled polled = Read(*consumer, 3);
   EXPECT_EQ(polled.offsets(0), Range(5, 7));
   EXPECT_EQ(polled.offsets(1), Range(3, 4));
+}
+
+// The others may commit until the group deals it their partitions.
+TEST_F(Group, AMemberThatComesBackMissesNoCommitOfThatMoment) {
+  Append(0, 3);
+  Append(1, 3);
+  const Consumer consumer = Subscribed();
+  Read(*consumer, 6);
+  ASSERT_EQ(consumer->CommitFeeds({both + 1, 1}, Offsets{3}, {}, true), 0);
+  const int64_t others = streams.Cursor(At(1), "g")->assignment + 1;
+  std::atomic<bool> isBack = false;
+  const auto commit = [&](standin::Call&) {
+    streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
+    streams.SetCursor(At(0), "g", {.offset = 5, .assignment = others});
+    isBack = true;
+  };
+  cluster.Inject(kStreamServers, ListenerSubscriptionProc, {0, commit});
+  streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::milliseconds(1); });
+  ASSERT_TRUE(Eventually([&] { return isBack.load(); }));
+  PollUntil(*consumer, [&](Polled&) { return consumer->CommitAll(true) == 0; });
+  EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 5);
 }
 
 TEST_F(Group, HeartbeatsGoOnDuringACallbackAndFollowTheTablet) {

@@ -66,6 +66,7 @@ void GroupMember::AddWorkItem(SubscrWorkQueue& queue, SubscrWorkItem item) {
 
 void GroupMember::AddDiscovery(SubscrWorkQueue& queue) {
   queue.mayBeExpelled = true;
+  queue.isBack = false;
   if (!queue.wanted.empty()) AddWorkItem(queue, {FULL_DISCOVERY, WantedOf(queue)});
 }
 
@@ -79,7 +80,14 @@ void GroupMember::Schedule() {
         AskServer(lock, *its);
       });
     }
-    if (!queue.hasUpdates || queue.isApplying || isLeaving_) continue;
+    if (queue.isLookDue && !queue.isLooking) {
+      queue.isLooking = true;
+      listener_.partitions().RunJob({&queue, 2}, [this, its = &queue] {
+        Lock lock(mutex_);
+        LookForSuccessors(lock, *its);
+      });
+    }
+    if (!queue.CanApply() || isLeaving_) continue;
     if (!listener_.asyncSubscriptionCallbackEnabled()) {
       isForPoll = true;
       continue;
@@ -98,7 +106,7 @@ void GroupMember::Schedule() {
 bool GroupMember::RunWorkItem() {
   Lock lock(mutex_);
   for (auto& [name, queue] : queues_) {
-    if (!queue.hasUpdates || queue.isApplying || isLeaving_) continue;
+    if (!queue.CanApply() || isLeaving_) continue;
     queue.isApplying = true;
     Schedule();
     ApplyUpdates(lock, queue);
@@ -130,6 +138,18 @@ void GroupMember::AskServer(Lock& lock, SubscrWorkQueue& queue) {
     lock.lock();
   }
   queue.isAsking = false;
+}
+
+// A member that was expelled may be dealt partitions that it still holds. Those who had them
+// meanwhile have made their last commits by then, but not before. Returns without the lock.
+void GroupMember::LookForSuccessors(Lock& lock, SubscrWorkQueue& queue) {
+  while (std::exchange(queue.isLookDue, false)) {
+    lock.unlock();
+    if (!listener_.closing()) listener_.partitions().FindOvertaken(queue.server.streamName);
+    lock.lock();
+  }
+  queue.isLooking = false;
+  Changed(lock);
 }
 
 // Returns without the lock.

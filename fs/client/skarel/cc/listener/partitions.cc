@@ -217,8 +217,8 @@ void Partitions::Finish(std::unique_lock<std::mutex>& lock) {
 
   if (todo.wakesPolls) listenerFetchDataCv_.notify_all();
   for (FetcherWorkItem* call : todo.calls) call->fetcher.Send(call);
-  RunForEachStream(std::move(todo.needStart), kCursors, &Partitions::FetchStartOffsets);
-  RunForEachStream(std::move(todo.needServer), kTablets, &Partitions::FindTablets);
+  RunInLanes(std::move(todo.needStart), kCursors, &Partitions::FetchStartOffsets);
+  RunInLanes(std::move(todo.needServer), kTablets, &Partitions::FindTablets);
   for (const auto& [ticket, time] : todo.pauses) StartPause(ticket, time);
   if (todo.refreshes) listener_.AskForRefresh();
 }

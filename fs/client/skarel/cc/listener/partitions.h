@@ -139,7 +139,7 @@ class Partitions {
   // Does nothing for a void ticket, or for 0.
   void FailJob(const FeedTicket& ticket, int err);
   enum StreamLane : uint64_t { kCursors, kTablets, kSchema };
-  void RunForEachStream(Tickets tickets, StreamLane lane, void (Partitions::*job)(const Tickets&));
+  void RunInLanes(Tickets tickets, StreamLane lane, void (Partitions::*job)(const Tickets&));
   void FindTablets(const Tickets& tickets);
 
   // ---- positions.cc

@@ -219,7 +219,8 @@ void Subscriptions::LookUpSideBySide(TopicsByStream topics, Cause cause) {
           lookedUp_.erase({cause, its.front()->streamName});
         });
     ends.push_back(look->get_future());
-    listener_.partitions().RunJob({first, static_cast<uint64_t>(cause)}, [look] { (*look)(); });
+    lookUps_.Run(listener_.shared_from_this(), {first, static_cast<uint64_t>(cause)},
+                 [look] { (*look)(); });
   }
   for (const std::future<void>& end : ends) end.wait_until(patience);
 }

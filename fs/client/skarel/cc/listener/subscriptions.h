@@ -1,6 +1,7 @@
 // What a consumer has asked to read, and the one way in which its partitions come and go.
 #pragma once
 
+#include "fs/client/skarel/cc/job_lanes.h"
 #include "fs/client/skarel/cc/listener/callback_mutex.h"
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
 #include "fs/client/skarel/cc/listener/topic_entry.h"
@@ -108,6 +109,7 @@ class Subscriptions {
   Callback callback() const;
 
   ListenerImpl& listener_;
+  JobLanes lookUps_{"ListenerLookUp"};  // these wait for callbacks, which may wait for other jobs
 
   // Guards what follows, and the topics' entries. It is held over callbacks, never over requests.
   CallbackMutex subscriptionMtx_;

@@ -287,5 +287,30 @@ TEST_F(Subscribe, RefreshersTellOfChangesOnly) {
       Eventually([&] { return ofRegex->Are("[t0][t0u0][u0]") && ofList->Are("[t2][t2u5][u5]"); }));
 }
 
+TEST_F(Subscribe, ARefresherTellsOfOneStreamWhileTheServersOfOthersAreSilent) {
+  const standin::Fid other = streams.AddStream("/r");
+  streams.SetTopic(other, "away", 1);
+  config.SetMetadataMaxAgeMillis(2);
+  std::atomic<int> numSilent = 0;
+  const auto silence = [&](standin::Call& call) {
+    if (call.request.message.find("away") == std::string::npos) return;
+    call.delivery.silent = true;
+    ++numSilent;
+  };
+  cluster.Inject(kTableServers, GetProc, {0, silence}, cluster.kAlways);
+  const Consumer consumer = Open();
+  const auto ofList = std::make_shared<Reports>();
+  ASSERT_EQ(consumer->TopicRefresherList(std::vector<StringRef>{"/r:away", "/s:t"}, ofList), 0);
+  ASSERT_TRUE(Eventually([&] { return numSilent == 1; }));
+  AdvanceClock(std::chrono::seconds(6));  // the thread waits no longer
+  ASSERT_TRUE(Eventually([&] { return ofList->Are("[t2]"); }));
+  streams.SetTopic(stream, "t", 3);
+  ASSERT_TRUE(Eventually([&] { return ofList->Are("[t2][t3]"); }));
+  EXPECT_EQ(numSilent, 1);  // nobody asks again
+  cluster.Heal();
+  for (int i = 0; i < 2; ++i) cluster.server(i).CloseConnections();
+  EXPECT_TRUE(Eventually([&] { return ofList->Are("[t2][t3][away1t3]"); }));
+}
+
 }  // namespace
 }  // namespace kivo::fs::test

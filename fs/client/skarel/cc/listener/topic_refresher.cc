@@ -4,8 +4,8 @@
 
 namespace kivo::fs {
 
-int TopicRefresher::Register(Subscriber* who, Callback callback, const char* verb,
-                             const std::function<int()>& change) {
+int TopicRefresher::Register(Subscriber* who, void (TopicRefresher::*refresh)(), Callback callback,
+                             const char* verb, const std::function<int()>& change) {
   if (subscriptionMtxPA_.IsMine()) return EDEADLK;
   std::lock_guard lock(subscriptionMtxPA_);
   if (listener_.closing()) {
@@ -13,22 +13,27 @@ int TopicRefresher::Register(Subscriber* who, Callback callback, const char* ver
     return EINVAL;
   }
   const int64_t period = listener_.config().maxMetadataAgeMillis();
-  const auto step = [this] { Refresh(); };
-  if (int err = thread_.started()
+  const auto step = [this, refresh] {
+    std::lock_guard lock(subscriptionMtxPA_);
+    if (!listener_.closing()) (this->*refresh)();
+  };
+  if (int err = who->thread.started()
                     ? 0
-                    : listener_.StartLoop(&thread_, "TopicWatcher", period, true, step)) {
+                    : listener_.StartLoop(&who->thread, "TopicWatcher", period, true, step)) {
     KTRACE(StreamsListener, Err, "Could not start topic refresher thread, err:%d", err);
     return err;
   }
   if (int err = change()) return err;
-  *who = {std::move(callback), true};
-  ++numChanges_;
-  thread_.Wake();
+  who->callback.swap(callback);
+  who->isNew = true;
+  ++who->numChanges;
+  who->thread.Wake();
   return 0;
 }
 
 int TopicRefresher::SetRegex(const char* regex, const char* blacklist, Callback callback) {
-  return Register(&ofRegex_, std::move(callback), "subscribe", [&] {
+  const auto refresh = &TopicRefresher::UpdateRegexTopicSubscriptions;
+  return Register(&ofRegex_, refresh, std::move(callback), "subscribe", [&] {
     std::optional<RegexSubscription> parsed;
     if (int err = regex ? parsed.emplace().ParseAndValidate(regex, blacklist) : 0) return err;
     regex_ = std::move(parsed);
@@ -37,7 +42,8 @@ int TopicRefresher::SetRegex(const char* regex, const char* blacklist, Callback 
 }
 
 int TopicRefresher::SetList(std::span<const StringRef> topics, Callback callback) {
-  return Register(&ofList_, std::move(callback), "Subscribe", [&] {
+  const auto refresh = &TopicRefresher::UpdateListTopicSubscriptions;
+  return Register(&ofList_, refresh, std::move(callback), "Subscribe", [&] {
     listed_.clear();
     for (const StringRef name : topics) {
       StringRef stream, topic;
@@ -49,21 +55,15 @@ int TopicRefresher::SetList(std::span<const StringRef> topics, Callback callback
 
 void TopicRefresher::Close(Deadline deadline) {
   const std::unique_lock lock(subscriptionMtxPA_, deadline);
-  if (lock || subscriptionMtxPA_.IsMine()) ofRegex_ = ofList_ = {};
+  if (lock || subscriptionMtxPA_.IsMine()) ofRegex_.callback = ofList_.callback = nullptr;
 }
 
-void TopicRefresher::Refresh() {
-  std::lock_guard lock(subscriptionMtxPA_);
-  if (!listener_.closing()) UpdateRegexTopicSubscriptions();
-  if (!listener_.closing()) UpdateListTopicSubscriptions();
-}
-
-bool TopicRefresher::LookUp(const std::function<void()>& ask) {
-  const uint64_t before = numChanges_;
+bool TopicRefresher::LookUp(const Subscriber& who, const std::function<void()>& ask) {
+  const uint64_t before = who.numChanges;
   subscriptionMtxPA_.unlock();
   ask();
   subscriptionMtxPA_.lock();
-  return numChanges_ == before && !listener_.closing();
+  return who.numChanges == before && !listener_.closing();
 }
 
 void TopicRefresher::Report(Subscriber* who, const std::deque<SkarelTopicFeed>& topics) {
@@ -78,7 +78,7 @@ void TopicRefresher::UpdateRegexTopicSubscriptions() {
   std::vector<std::string> matching;
   if (const std::optional<RegexSubscription> regex = regex_) {
     int err = 0;
-    if (!LookUp([&] {
+    if (!LookUp(ofRegex_, [&] {
           err = FetchTopicsForRegex(listener_, *regex, /*withDeleted=*/false, &matching);
         })) {
       return;
@@ -94,31 +94,62 @@ void TopicRefresher::UpdateRegexTopicSubscriptions() {
 }
 
 void TopicRefresher::UpdateListTopicSubscriptions() {
+  const ByStream listed = listed_;  // another list may take its place meanwhile
+  std::map<std::string, TopicRows> found;
+  if (!LookUp(ofList_, [&] { found = AskForEachStream(listed); })) return;
   bool changed = ofList_.isNew;
   std::deque<SkarelTopicFeed> topics;
   for (auto& [stream, ofStream] : listed_) {
-    std::vector<std::string> names;  // another list may take the place of this one meanwhile
-    for (const auto& [name, known] : ofStream) names.push_back(name);
-    TopicRows found;
-    const auto ask = [&, path = stream] {
-      found = LookUpTopics(listener_, path, std::vector<StringRef>(names.begin(), names.end()));
-    };
-    if (!LookUp(ask)) {
-      ofList_.isNew |= changed;
-      return;
-    }
-    auto row = found.rows.begin();
+    const auto answer = found.find(stream);
+    size_t i = 0;
     for (auto& [name, known] : ofStream) {
-      Listed now = IsGone(*row) ? Listed() : known;
-      if (row->err == 0 && !IsGone(*row)) {
-        now = {true, row->entry.topicuniq(), row->entry.feedids_size()};
+      if (answer != found.end()) {
+        const TopicRow& row = answer->second.rows[i++];
+        Listed now = IsGone(row) ? Listed() : known;
+        if (row.err == 0 && !IsGone(row)) {
+          now = {true, row.entry.topicuniq(), row.entry.feedids_size()};
+        }
+        changed |= std::exchange(known, now) != now;
       }
-      changed |= std::exchange(known, now) != now;
-      if (now.exists) topics.emplace_back(stream, name, 0, 1).SetTopicFeedID(now.numFeeds);
-      ++row;
+      if (known.exists) topics.emplace_back(stream, name, 0, 1).SetTopicFeedID(known.numFeeds);
     }
   }
   if (changed) Report(&ofList_, topics);
+}
+
+// Gives the answers that come soon. A silent server hides no change of the other streams: its own
+// are left out until it has answered, which wakes the thread.
+std::map<std::string, TopicRows> TopicRefresher::AskForEachStream(const ByStream& listed) {
+  const Deadline patience = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  const auto isLate = std::make_shared<std::atomic<bool>>(false);
+  const auto isReady = [](const std::future<TopicRows>& rows, Deadline until) {
+    return rows.wait_until(until) == std::future_status::ready;
+  };
+  std::vector<std::string> asked;
+  for (const auto& [stream, topics] : listed) {
+    std::future<TopicRows>& rows = asked_[stream];
+    if (rows.valid() && !isReady(rows, Deadline())) continue;
+    std::vector<std::string> names;
+    for (const auto& [name, known] : topics) names.push_back(name);
+    const auto look = std::make_shared<std::packaged_task<TopicRows()>>(
+        [this, path = stream, names = std::move(names)] {
+          return LookUpTopics(listener_, path, std::vector<StringRef>(names.begin(), names.end()));
+        });
+    rows = look->get_future();
+    asked.push_back(stream);
+    lookUps_.Run(listener_.shared_from_this(), {&rows, 0}, [this, look, isLate] {
+      (*look)();
+      if (*isLate) ofList_.thread.Wake();
+    });
+  }
+  for (const std::string& stream : asked) {
+    if (!isReady(asked_[stream], patience)) *isLate = true;
+  }
+  std::map<std::string, TopicRows> found;
+  for (const std::string& stream : asked) {
+    if (isReady(asked_[stream], Deadline())) found[stream] = asked_[stream].get();
+  }
+  return found;
 }
 
 }  // namespace kivo::fs

@@ -2,8 +2,10 @@
 #pragma once
 
 #include <deque>
+#include <future>
 #include <map>
 
+#include "fs/client/skarel/cc/job_lanes.h"
 #include "fs/client/skarel/cc/listener/callback_mutex.h"
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
 #include "fs/client/skarel/cc/listener/topic_scan.h"
@@ -24,7 +26,9 @@ class TopicRefresher {
  private:
   struct Subscriber {
     Callback callback;
-    bool isNew = false;  // its callback comes even if nothing has changed
+    bool isNew = false;       // its callback comes even if nothing has changed
+    uint64_t numChanges = 0;  // of what is asked for
+    PeriodicThread thread;
   };
   struct Listed {
     bool exists = false;
@@ -33,25 +37,29 @@ class TopicRefresher {
     bool operator==(const Listed&) const = default;
   };
 
-  [[nodiscard]] int Register(Subscriber* who, Callback callback, const char* verb,
-                             const std::function<int()>& change);
-  void Refresh();
+  using ByStream = std::map<std::string, std::map<std::string, Listed>>;  // and topic
+
+  [[nodiscard]] int Register(Subscriber* who, void (TopicRefresher::*refresh)(), Callback callback,
+                             const char* verb, const std::function<int()>& change);
   // Runs a look-up without the lock. False when its result is of no use any more.
-  [[nodiscard]] bool LookUp(const std::function<void()>& ask);
+  [[nodiscard]] bool LookUp(const Subscriber& who, const std::function<void()>& ask);
   void UpdateRegexTopicSubscriptions();
   void UpdateListTopicSubscriptions();
+  std::map<std::string, TopicRows> AskForEachStream(const ByStream& listed);
   void Report(Subscriber* who, const std::deque<SkarelTopicFeed>& topics);
 
   ListenerImpl& listener_;
 
   CallbackMutex subscriptionMtxPA_;  // guards what follows; held over the callbacks
-  uint64_t numChanges_ = 0;          // of what is asked for
   Subscriber ofRegex_;
   std::optional<RegexSubscription> regex_;
   std::vector<std::string> matching_;
   Subscriber ofList_;
-  std::map<std::string, std::map<std::string, Listed>> listed_;  // by stream and topic
-  PeriodicThread thread_;
+  ByStream listed_;
+
+  // The list's thread alone uses these.
+  JobLanes lookUps_{"ListenerLookUp"};
+  std::map<std::string, std::future<TopicRows>> asked_;
 };
 
 }  // namespace kivo::fs
