@@ -25,7 +25,7 @@ class LocalOffer {
   // After each try. Says in `reply` if the request is to go by TCP at once.
   void End(const RpcBinding* server, bool wasLocal, FsReply* reply) {
     if (reply->err != 0) return;
-    const int status = reply->status < 0 ? -reply->status : reply->status;
+    const int status = PositiveCode(reply->status);
     if (wasLocal && MayBeOfSegment(status)) {
       refusedBy_ = server;
       reply->isRepeated = true;
