@@ -95,7 +95,8 @@ void GroupMember::Schedule() {
     queue.isApplying = true;
     g_WriteQueue.ScheduleAsyncRequest([this, held = listener_.shared_from_this(), its = &queue] {
       Lock lock(mutex_);
-      ApplyUpdates(lock, *its);
+      // What has come meanwhile may need a look first.
+      if (!its->isLookDue && !its->isLooking) ApplyUpdates(lock, *its);
       its->isApplying = false;
       Changed(lock);
     });
