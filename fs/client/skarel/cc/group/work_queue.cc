@@ -82,7 +82,7 @@ void GroupMember::Schedule() {
     }
     if (queue.isLookDue && !queue.isLooking) {
       queue.isLooking = true;
-      listener_.partitions().RunJob({&queue, 2}, [this, its = &queue] {
+      looks_.Run(listener_.shared_from_this(), {&queue, 0}, [this, its = &queue] {
         Lock lock(mutex_);
         LookForSuccessors(lock, *its);
       });
