@@ -1,6 +1,5 @@
 #include "fs/client/skarel/cc/listener/cursors.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
-#include "testing/clock/clock.h"
 
 namespace kivo::fs::test {
 namespace {
@@ -275,8 +274,6 @@ TEST_F(Group, AMemberThatComesBackWaitsForNoSilentCursorAndLosesNoMessage) {
   streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::milliseconds(1); });
   ASSERT_TRUE(Eventually([&] { return numSilent > 0; }));
   streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));  // for the other answers
-  AdvanceClock(std::chrono::seconds(6));                        // he looks no longer
   events.clear();
   PollUntil(*consumer, [&](Polled&) { return !events.empty(); });
   Append(0, 1);
