@@ -3,6 +3,7 @@
 #include <string>
 
 #include "fs/client/fileclient/cc/base/crew.h"
+#include "fs/client/fileclient/cc/inode/writequeue.h"
 
 namespace kivo::fs {
 namespace {
@@ -41,7 +42,9 @@ void JobLanes::Run(std::shared_ptr<const void> owner, Lane lane, std::function<v
     const std::unique_ptr<Turn> turn(static_cast<Turn*>(arg));
     turn->lanes.Drain(turn->lane);
   };
-  threads_.Run({drain, new Turn{std::move(owner), *this, lane}}, kThreads);
+  const AsyncTask task{drain, new Turn{std::move(owner), *this, lane}};
+  if (threads_.HasThreads(kThreads)) return threads_.Add(task);
+  g_WriteQueue.ScheduleAsyncRequest([task] { task.func(task.arg, 0); });
 }
 
 void JobLanes::Drain(Lane lane) {

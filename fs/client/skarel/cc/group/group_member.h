@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 
+#include "fs/client/skarel/cc/job_lanes.h"
 #include "fs/client/skarel/cc/listener/deadline.h"
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
 #include "fs/client/skarel/cc/listener/topic_entry.h"
@@ -139,6 +140,7 @@ class GroupMember {
   void InvokeJoinCallback();  // without it
 
   ListenerImpl& listener_;
+  JobLanes looks_{"ListenerLookUp"};  // these wait for other jobs
   const std::chrono::milliseconds heartbeatPeriod_;
   std::atomic<bool> hasWorkForPoll_ = false;
 

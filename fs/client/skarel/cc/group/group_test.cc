@@ -1,3 +1,4 @@
+#include "fs/client/skarel/cc/listener/cursors.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
 
 namespace kivo::fs::test {
@@ -15,6 +16,24 @@ class Group : public ConsumerTest {
     for (const auto& [id, owner] : streams.Owners(stream, "t", "g")) owners.insert(owner);
     return owners.size();
   }
+  // Those of "away" and of "t" are in different containers from then on.
+  void SplitCursors() {
+    standin::Tables& tables = cluster.tables();
+    tables.hooks.maySplit = nullptr;
+    const std::string key = CursorKey(SkarelTopicFeed("/s", "b", 0), 0, "");
+    ASSERT_TRUE(tables.Split(stream, key));
+    const auto cid = [&](int i) { return tables.TabletsOf(stream)[i].fid.cid; };
+    if (cid(0) == cid(1)) tables.MoveTablet(stream, key);
+  }
+  void SilenceCursorsOfAway() {
+    const auto silence = [this](standin::Call& call) {
+      if (call.request.message.find("ctaway") == std::string::npos) return;
+      call.delivery.silent = true;
+      ++numSilent;
+    };
+    cluster.Inject(kTableServers, GetProc, {0, silence}, cluster.kAlways);
+  }
+  std::atomic<int> numSilent = 0;
 };
 
 TEST_F(Group, SharesATopicAndIsListed) {
@@ -121,15 +140,18 @@ TEST_F(Group, WaitsForNoServerThatIsSilent) {
   for (int i = 0; i < 2; ++i) cluster.server(i).CloseConnections();
 }
 
-TEST_F(Group, StartsAPartitionWhileTheCursorOfAnotherTopicHasNoAnswer) {
-  streams.SetTopic(stream, "away", 1);
+TEST_F(Group, StartsAPartitionWhileTheCursorsOfOtherTopicsHaveNoAnswer) {
+  std::vector<std::string> names;
+  for (int i = 0; i < 20; ++i)
+    streams.SetTopic(stream, names.emplace_back("/s:away" + std::to_string(i)).substr(3), 1);
   Append(0, 3);
-  const auto silence = [](standin::Call& call) {
-    call.delivery.silent |= call.request.message.find("ctaway") != std::string::npos;
-  };
-  cluster.Inject(kTableServers, GetProc, {0, silence}, cluster.kAlways);
-  const Consumer consumer = Subscribed({"/s:away", "/s:t"});
+  SplitCursors();
+  SilenceCursorsOfAway();
+  std::vector<StringRef> topics(names.begin(), names.end());
+  topics.push_back("/s:t");
+  const Consumer consumer = Subscribed(topics);
   Read(*consumer, 3);
+  EXPECT_EQ(numSilent, 1);  // and takes one thread, whatever the number of topics
   EndSilence();
 }
 
@@ -229,6 +251,41 @@ TEST_F(Group, AMemberThatComesBackMissesNoCommitOfThatMoment) {
   ASSERT_TRUE(Eventually([&] { return isBack.load(); }));
   PollUntil(*consumer, [&](Polled&) { return consumer->CommitAll(true) == 0; });
   EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 5);
+}
+
+TEST_F(Group, AMemberThatComesBackWaitsForNoSilentCursorAndLosesNoMessage) {
+  ASSERT_EQ(config.SetAutoOffsetReset("latest"), 0);
+  streams.SetTopic(stream, "away", 4);
+  const standin::Partition overtaken{stream, "away", 2}, uncommitted{stream, "away", 3};
+  const auto append = [&](const standin::Partition& partition, int count) {
+    streams.Append(partition, std::vector(count, StreamMessage{.value = "v"}));
+  };
+  SplitCursors();
+  append(uncommitted, 2);  // before its "latest"
+  const Consumer consumer = Subscribed({"/s:away", "/s:t"});
+  PollUntilHeHas(*consumer, 6);
+  Append(0, 3);
+  append(overtaken, 3);
+  append(uncommitted, 3);
+  Read(*consumer, 9);
+
+  SilenceCursorsOfAway();
+  streams.SetCursor(overtaken, "g", {.offset = 5, .assignment = 1000});
+  streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::milliseconds(1); });
+  ASSERT_TRUE(Eventually([&] { return numSilent > 0; }));
+  streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
+  events.clear();
+  PollUntil(*consumer, [&](Polled&) { return !events.empty(); });
+  Append(0, 1);
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(3, 4));
+
+  append(overtaken, 3);
+  EndSilence();
+  Polled polled = Read(*consumer, 4);
+  EXPECT_EQ(polled.offsets(2), Range(5, 6));
+  EXPECT_EQ(polled.offsets(3), Range(2, 5));
+  EXPECT_EQ(consumer->CommitAll(true), 0);
+  EXPECT_EQ(streams.Cursor(overtaken, "g")->offset, 6);
 }
 
 TEST_F(Group, HeartbeatsGoOnDuringACallbackAndFollowTheTablet) {

@@ -82,7 +82,7 @@ void GroupMember::Schedule() {
     }
     if (queue.isLookDue && !queue.isLooking) {
       queue.isLooking = true;
-      listener_.partitions().RunJob({&queue, 2}, [this, its = &queue] {
+      looks_.Run(listener_.shared_from_this(), {&queue, 0}, [this, its = &queue] {
         Lock lock(mutex_);
         LookForSuccessors(lock, *its);
       });
@@ -95,7 +95,8 @@ void GroupMember::Schedule() {
     queue.isApplying = true;
     g_WriteQueue.ScheduleAsyncRequest([this, held = listener_.shared_from_this(), its = &queue] {
       Lock lock(mutex_);
-      ApplyUpdates(lock, *its);
+      // What has come meanwhile may need a look first.
+      if (!its->isLookDue && !its->isLooking) ApplyUpdates(lock, *its);
       its->isApplying = false;
       Changed(lock);
     });

@@ -170,13 +170,13 @@ void Committer::WaitForAccepted(StringRef stream) {
   HelpUntilStored(lock, queue, queue.numAccepted);
 }
 
-void Committer::WaitForThoseOfReturned(StringRef stream) {
+void Committer::WaitForThoseOfReturned(std::span<const FeedBuffer* const> feeds) {
   const auto isOfReturned = [&](const Row& row) {
     const FeedBuffer* now = listener_.partitions().Find(*row.feed->name);
-    return now && now != row.feed.get() && !now->start;
+    return now && now != row.feed.get() && !now->start && std::ranges::count(feeds, now) > 0;
   };
   Lock lock = MainLock();
-  Queue& queue = QueueOf(stream);
+  Queue& queue = QueueOf(feeds.front()->name->streamName());
   if (std::ranges::any_of(queue.accepted, isOfReturned)) {
     HelpUntilStored(lock, queue, queue.numAccepted);
   } else if (std::ranges::any_of(queue.storing, isOfReturned)) {

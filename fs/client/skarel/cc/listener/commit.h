@@ -28,9 +28,9 @@ class Committer {
 
   // Returns when all that the stream is to hear by now has been stored, or has failed.
   void WaitForAccepted(StringRef stream);
-  // Returns when what was committed for a partition of the stream before it left and came back is
-  // stored, so that its cursor may be read.
-  void WaitForThoseOfReturned(StringRef stream);
+  // Returns when what was committed for these partitions of one stream before they left and came
+  // back is stored, so that their cursors may be read.
+  void WaitForThoseOfReturned(std::span<const FeedBuffer* const> feeds);
 
   // For a consumer that closes: the final commit, if commits are automatic, and a wait for all.
   void Finish(Deadline deadline);

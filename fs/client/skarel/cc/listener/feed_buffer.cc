@@ -55,6 +55,11 @@ void FeedBuffer::GoOnFrom(const FeedBuffer& lost) {
   std::tie(latest, since) = std::tie(lost.latest, lost.since);
 }
 
+void FeedBuffer::BeginLike(const FeedBuffer& lost) {
+  startBefore = lost.start ? lost.start : lost.startBefore;
+  std::tie(latest, since) = std::tie(lost.latest, lost.since);
+}
+
 std::string FeedBuffer::KeyOf(int64_t offset) const {
   return SkarelKeyFormat::EncodeMsgKey(name->topicName(), name->topicFeedID(), topicUniq, offset,
                                        /*appendByte=*/false);

@@ -46,6 +46,8 @@ class FeedBuffer : public ListNode<ByState>,
 
   // Takes over how far the consumer had come before it lost the partition for a while.
   void GoOnFrom(const FeedBuffer& lost);
+  // For one that starts with its cursor: without any it begins where the lost one did.
+  void BeginLike(const FeedBuffer& lost);
 
   std::string KeyOf(int64_t offset) const;
   // Low enough for the row that holds the offset.
@@ -82,6 +84,7 @@ class FeedBuffer : public ListNode<ByState>,
   // ---- Positions
 
   std::optional<int64_t> start;
+  std::optional<int64_t> startBefore;  // of BeginLike
   std::optional<int64_t> lastRead;
   int64_t lastReadOffTS = 0;
   std::optional<int64_t> committed;

@@ -217,8 +217,10 @@ void Partitions::Finish(std::unique_lock<std::mutex>& lock) {
 
   if (todo.wakesPolls) listenerFetchDataCv_.notify_all();
   for (FetcherWorkItem* call : todo.calls) call->fetcher.Send(call);
-  RunInLanes(std::move(todo.needStart), kCursors, &Partitions::FetchStartOffsets);
-  RunInLanes(std::move(todo.needServer), kTablets, &Partitions::FindTablets);
+  RunForEachStream(std::move(todo.needStart), kCursors,
+                   [this](const Tickets& its) { FetchStartOffsets(its); });
+  RunForEachStream(std::move(todo.needServer), kTablets,
+                   [this](const Tickets& its) { FindTablets(its); });
   for (const auto& [ticket, time] : todo.pauses) StartPause(ticket, time);
   if (todo.refreshes) listener_.AskForRefresh();
 }

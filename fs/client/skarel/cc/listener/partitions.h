@@ -91,7 +91,8 @@ class Partitions {
   bool HaveStarts() const;
   // From now on the user knows of them.
   void SetListed(std::span<const FeedRef> feeds);
-  // For a member that may have been expelled: marks the stream's partitions that another has had.
+  // For a member that may have been expelled: marks the stream's partitions that another has had,
+  // and those whose cursors could not be read in a few seconds.
   void FindOvertaken(StringRef stream);
 
   // Runs a job that may wait for a server, and holds the consumer until then.
@@ -139,11 +140,14 @@ class Partitions {
   // Does nothing for a void ticket, or for 0.
   void FailJob(const FeedTicket& ticket, int err);
   enum StreamLane : uint64_t { kCursors, kTablets, kSchema };
-  void RunInLanes(Tickets tickets, StreamLane lane, void (Partitions::*job)(const Tickets&));
+  void RunForEachStream(Tickets tickets, StreamLane lane,
+                        const std::function<void(const Tickets&)>& job);
   void FindTablets(const Tickets& tickets);
 
   // ---- positions.cc
 
+  using CursorUse = std::function<void(const FeedTicket&, const StoredOffset&)>;
+  void ReadCursors(const Tickets& tickets, const CursorUse& use);
   void FetchStartOffsets(const Tickets& tickets);
   [[nodiscard]] int ChooseStart(FeedBuffer& feed, const StoredOffset& cursor, bool* needsEnd);
   [[nodiscard]] int StartAtEnd(FeedBuffer& feed);

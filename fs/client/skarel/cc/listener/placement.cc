@@ -50,18 +50,15 @@ void Partitions::FailJob(const FeedTicket& ticket, int err) {
   if (ticket.IsValid()) Fail(*ticket.feed, err);
 }
 
-void Partitions::RunInLanes(Tickets tickets, StreamLane lane,
-                            void (Partitions::*job)(const Tickets&)) {
-  std::map<const void*, Tickets> byLane;
+void Partitions::RunForEachStream(Tickets tickets, StreamLane lane,
+                                  const std::function<void(const Tickets&)>& job) {
+  std::map<const SkarelStreamInfo*, Tickets> byStream;
   for (FeedTicket& ticket : tickets) {
-    const FeedBuffer& feed = *ticket.feed;
-    // A stream's cursors are with several servers, those of one topic side by side.
-    const void* const key = lane == kCursors ? static_cast<const void*>(feed.tag.get())
-                                             : static_cast<const void*>(feed.stream.get());
-    byLane[key].push_back(std::move(ticket));
+    const SkarelStreamInfo* stream = ticket.feed->stream.get();
+    byStream[stream].push_back(std::move(ticket));
   }
-  for (auto& [key, its] : byLane) {
-    RunJob({key, lane}, [this, job, its = std::move(its)] { (this->*job)(its); });
+  for (auto& [stream, its] : byStream) {
+    RunJob({stream, lane}, [job, its = std::move(its)] { job(its); });
   }
 }
 

@@ -1,5 +1,7 @@
 // Where a partition is begun, where it stands, and how it is moved.
 
+#include <future>
+
 #include "fs/client/skarel/cc/listener/commit.h"
 #include "fs/client/skarel/cc/listener/cursors.h"
 #include "fs/client/skarel/cc/listener/partitions.h"
@@ -11,20 +13,22 @@
 namespace kivo::fs {
 namespace {
 
+std::string CursorKeyOf(const ListenerImpl& listener, const FeedBuffer& feed) {
+  return CursorKey(*feed.name, feed.topicUniq, listener.config().groupId());
+}
+
 // Of partitions of one stream. A consumer without a group has none.
 std::vector<StoredOffset> CursorsOf(const ListenerImpl& listener,
                                     std::span<const FeedBuffer* const> feeds) {
   if (!listener.IsPartOfListenerGrp()) return std::vector<StoredOffset>(feeds.size());
-  listener.committer().WaitForThoseOfReturned(feeds.front()->name->streamName());
+  listener.committer().WaitForThoseOfReturned(feeds);
   const SkarelStreamInfo& stream = *feeds.front()->stream;
   std::optional<ScopedIdentity> identity;
   if (int err = listener.ActAsUser(stream.kivClient(), &identity)) {
     return std::vector(feeds.size(), StoredOffset{.err = err, .isAbsent = false});
   }
   std::vector<std::string> keys;
-  for (const FeedBuffer* feed : feeds) {
-    keys.push_back(CursorKey(*feed->name, feed->topicUniq, listener.config().groupId()));
-  }
+  for (const FeedBuffer* feed : feeds) keys.push_back(CursorKeyOf(listener, *feed));
   return FetchCursors(stream.inode(), keys);
 }
 
@@ -108,6 +112,8 @@ int Partitions::ChooseStart(FeedBuffer& feed, const StoredOffset& cursor, bool* 
       std::tie(feed.committed, feed.commitMetadata) = std::tie(cursor.offset, cursor.metadata);
   } else if (!cursor.isAbsent) {
     return cursor.err;
+  } else if (feed.startBefore && policy != RESET_EARLIEST_OFFSET) {
+    feed.start = feed.startBefore;
   } else if (policy == RESET_NONE) {
     return ENOENT;
   } else if (policy == RESET_LATEST_OFFSET && feed.latest != FeedBuffer::Latest::kZero) {
@@ -145,20 +151,49 @@ int Partitions::StartAtEnd(FeedBuffer& feed) {
   }
 }
 
+// A stream's cursors are with several servers. Each container has its lane, so that a silent one
+// holds up no others, and one thread, whatever the number of topics.
+void Partitions::ReadCursors(const Tickets& tickets, const CursorUse& use) {
+  constexpr uint64_t kOfCursors = 1ull << 32;  // not the lanes of RunAtTablet
+  const auto read = [this, use](const Tickets& its) {
+    if (listener_.closing()) return;
+    std::vector<const FeedBuffer*> feeds;
+    for (const FeedTicket& ticket : its) feeds.push_back(ticket.feed.get());
+    const std::vector<StoredOffset> cursors = CursorsOf(listener_, feeds);
+    for (size_t i = 0; i < its.size(); ++i) use(its[i], cursors[i]);
+  };
+  if (!listener_.IsPartOfListenerGrp()) return read(tickets);
+  const SkarelStreamInfo& stream = *tickets.front().feed->stream;
+  std::optional<ScopedIdentity> identity;
+  const int refused = listener_.ActAsUser(stream.kivClient(), &identity);
+  std::map<uint32_t, Tickets> byContainer;
+  for (const FeedTicket& ticket : tickets) {
+    if (listener_.closing()) return;
+    TabletRef tablet;
+    int err = refused;
+    if (err == 0) {
+      err = stream.inode().GetTabletEntry(CursorKeyOf(listener_, *ticket.feed), &tablet);
+    }
+    if (err == 0) {
+      byContainer[tablet->fid.cid].push_back(ticket);
+    } else {
+      use(ticket, {.err = PositiveCode(err), .isAbsent = false});
+    }
+  }
+  for (auto& [cid, its] : byContainer) {
+    RunJob({&stream.kivClient(), kOfCursors | cid}, [read, its = std::move(its)] { read(its); });
+  }
+}
+
 void Partitions::FetchStartOffsets(const Tickets& tickets) {
-  if (listener_.closing()) return;
-  std::vector<const FeedBuffer*> feeds;
-  for (const FeedTicket& ticket : tickets) feeds.push_back(ticket.feed.get());
-  const std::vector<StoredOffset> cursors = CursorsOf(listener_, feeds);
-  for (size_t i = 0; i < tickets.size(); ++i) {
-    const FeedTicket& ticket = tickets[i];
+  ReadCursors(tickets, [this](const FeedTicket& ticket, const StoredOffset& cursor) {
     bool needsEnd;
-    FailJob(ticket, ChooseStart(*ticket.feed, cursors[i], &needsEnd));
-    if (!needsEnd) continue;
+    FailJob(ticket, ChooseStart(*ticket.feed, cursor, &needsEnd));
+    if (!needsEnd) return;
     RunAtTablet(ticket, ticket.feed->endKey, [this, ticket] {
       if (!listener_.closing()) FailJob(ticket, StartAtEnd(*ticket.feed));
     });
-  }
+  });
 }
 
 int Partitions::GetStartOffset(FeedBuffer& feed) {
@@ -190,20 +225,33 @@ void Partitions::SetListed(std::span<const FeedRef> feeds) {
 }
 
 void Partitions::FindOvertaken(StringRef stream) {
-  std::vector<FeedRef> held;
+  const Deadline patience = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  auto jobs = std::make_shared<std::promise<void>>();  // it ends with the last of them
+  const std::future<void> end = jobs->get_future();
+  // Until their cursors say that they are not. Guarded by the main lock.
+  const auto overtaken = std::make_shared<std::set<FeedRef>>();
+  Tickets held;
   std::unique_lock lock(listenerMtx_);
   ForEach([&](FeedBuffer& feed) {
-    if (feed.name->streamName() == stream) held.push_back(feed.shared_from_this());
+    if (feed.name->streamName() != stream) return;
+    held.emplace_back(feed);
+    overtaken->insert(held.back().feed);
   });
   lock.unlock();
-  if (held.empty()) return;
-  std::vector<const FeedBuffer*> feeds;
-  for (const FeedRef& feed : held) feeds.push_back(feed.get());
-  const std::vector<StoredOffset> cursors = CursorsOf(listener_, feeds);
-  lock.lock();
-  for (size_t i = 0; i < held.size(); ++i) {
-    held[i]->isOvertaken |= cursors[i].assignSeqNum > held[i]->assignSeqNum;
+  {
+    const auto use = [this, overtaken, jobs = std::move(jobs)](const FeedTicket& ticket,
+                                                               const StoredOffset& cursor) {
+      const std::lock_guard mainLock(listenerMtx_);
+      const bool isKnown = cursor.err == 0 || cursor.isAbsent;
+      if (isKnown && cursor.assignSeqNum <= ticket.feed->assignSeqNum)
+        overtaken->erase(ticket.feed);
+    };
+    RunForEachStream(std::move(held), kCursors,
+                     [this, use](const Tickets& its) { ReadCursors(its, use); });
   }
+  end.wait_until(patience);
+  lock.lock();
+  for (const FeedRef& feed : *overtaken) feed->isOvertaken = true;
 }
 
 // ---- Questions

@@ -90,6 +90,8 @@ std::vector<FeedRef> Subscriptions::Assign(ListenerTopicEntry& topic, std::span<
            listener_.group().listenerId().c_str(), name->topicFullName().data(), id);
     if (topic.type == LG_TOPIC_SUBSCRIPTION) {
       feed->since = static_cast<int64_t>(WallMillis());
+      if (const auto lost = topic.lost.find(id); lost != topic.lost.end())
+        feed->BeginLike(*lost->second);
       if (isNewTopic) feed->latest = Latest::kZero;
     } else {
       ChooseLatest(topic, feed.get());
@@ -159,8 +161,11 @@ bool Subscriptions::Reassign(ListenerTopicEntry& topic, const Assignment& to, Ca
   const bool tellsBoth = cause == Cause::kServer && !(dropped.empty() && ids.empty());
   Revoke(topic, dropped,
          tellsBoth || cause == Cause::kDrop || (cause == Cause::kRefresh && !isSame));
-  if (cause == Cause::kRefresh) {
-    for (const FeedRef& feed : dropped) topic.lost[feed->name->topicFeedID()] = feed;
+  bool hasRevoked = false;  // others than those that begin again
+  for (const FeedRef& feed : dropped) {
+    const int id = feed->name->topicFeedID();
+    hasRevoked |= !isSame || !to.wanted.contains(id);
+    if (isSame || cause == Cause::kRefresh) topic.lost[id] = feed;
   }
 
   if (!isSame) {
@@ -172,16 +177,17 @@ bool Subscriptions::Reassign(ListenerTopicEntry& topic, const Assignment& to, Ca
   topic.updateSeqNum = to.seqNum;
   if (to.tag) topic.tag->Update(*to.tag);
   if (!to.tag && cause != Cause::kServer) topic.tag->Lose();
-  if (listener_.closing() || (ids.empty() && !tellsBoth)) return !dropped.empty();
+  if (listener_.closing() || (ids.empty() && !tellsBoth)) return hasRevoked;
 
   Arrival arrival{Assign(topic, ids, to.isNewTopic), {}};
   if (cause == Cause::kServer) {
     arrival.told = arrival.added;
+    topic.lost.clear();
   } else {
     for (const auto& [id, feed] : topic.feeds) arrival.told.push_back(feed);
   }
   arrivals_.push_back(std::move(arrival));
-  return !dropped.empty();
+  return hasRevoked;
 }
 
 // ---- From the topics' rows

@@ -291,25 +291,25 @@ TEST_F(Subscribe, ARefresherTellsOfOneStreamWhileTheServersOfOthersAreSilent) {
   const standin::Fid other = streams.AddStream("/r");
   streams.SetTopic(other, "away", 1);
   config.SetMetadataMaxAgeMillis(2);
-  std::atomic<int> numSilent = 0;
+  std::atomic<int> numAsked = 0;
   const auto silence = [&](standin::Call& call) {
     if (call.request.message.find("away") == std::string::npos) return;
-    call.delivery.silent = true;
-    ++numSilent;
+    call.delivery.silent = ++numAsked != 2;
   };
   cluster.Inject(kTableServers, GetProc, {0, silence}, cluster.kAlways);
   const Consumer consumer = Open();
   const auto ofList = std::make_shared<Reports>();
   ASSERT_EQ(consumer->TopicRefresherList(std::vector<StringRef>{"/r:away", "/s:t"}, ofList), 0);
-  ASSERT_TRUE(Eventually([&] { return numSilent == 1; }));
+  ASSERT_TRUE(Eventually([&] { return numAsked == 1; }));
   AdvanceClock(std::chrono::seconds(6));  // the thread waits no longer
   ASSERT_TRUE(Eventually([&] { return ofList->Are("[t2]"); }));
   streams.SetTopic(stream, "t", 3);
   ASSERT_TRUE(Eventually([&] { return ofList->Are("[t2][t3]"); }));
-  EXPECT_EQ(numSilent, 1);  // nobody asks again
-  cluster.Heal();
+  EXPECT_EQ(numAsked, 1);  // nobody asks again
   for (int i = 0; i < 2; ++i) cluster.server(i).CloseConnections();
+  // However late an answer is, it counts: there may be none that is not.
   EXPECT_TRUE(Eventually([&] { return ofList->Are("[t2][t3][away1t3]"); }));
+  EndSilence();
 }
 
 }  // namespace

@@ -122,22 +122,25 @@ void TopicRefresher::UpdateListTopicSubscriptions() {
 std::map<std::string, TopicRows> TopicRefresher::AskForEachStream(const ByStream& listed) {
   const Deadline patience = std::chrono::steady_clock::now() + std::chrono::seconds(5);
   const auto isLate = std::make_shared<std::atomic<bool>>(false);
-  const auto isReady = [](const std::future<TopicRows>& rows, Deadline until) {
-    return rows.wait_until(until) == std::future_status::ready;
+  const auto isReady = [](const Question& question, Deadline until) {
+    return question.rows.wait_until(until) == std::future_status::ready;
   };
   std::vector<std::string> asked;
   for (const auto& [stream, topics] : listed) {
-    std::future<TopicRows>& rows = asked_[stream];
-    if (rows.valid() && !isReady(rows, Deadline())) continue;
+    Question& question = asked_[stream];
+    if (question.rows.valid() && !isReady(question, Deadline())) continue;
     std::vector<std::string> names;
     for (const auto& [name, known] : topics) names.push_back(name);
+    asked.push_back(stream);
+    if (question.rows.valid() && question.topics == names) continue;  // a late answer is one too
+    question.topics = names;
     const auto look = std::make_shared<std::packaged_task<TopicRows()>>(
         [this, path = stream, names = std::move(names)] {
+          if (listener_.closing()) return TopicRows();
           return LookUpTopics(listener_, path, std::vector<StringRef>(names.begin(), names.end()));
         });
-    rows = look->get_future();
-    asked.push_back(stream);
-    lookUps_.Run(listener_.shared_from_this(), {&rows, 0}, [this, look, isLate] {
+    question.rows = look->get_future();
+    lookUps_.Run(listener_.shared_from_this(), {&question, 0}, [this, look, isLate] {
       (*look)();
       if (*isLate) ofList_.thread.Wake();
     });
@@ -147,7 +150,7 @@ std::map<std::string, TopicRows> TopicRefresher::AskForEachStream(const ByStream
   }
   std::map<std::string, TopicRows> found;
   for (const std::string& stream : asked) {
-    if (isReady(asked_[stream], Deadline())) found[stream] = asked_[stream].get();
+    if (isReady(asked_[stream], Deadline())) found[stream] = asked_[stream].rows.get();
   }
   return found;
 }

@@ -37,6 +37,11 @@ class TopicRefresher {
     bool operator==(const Listed&) const = default;
   };
 
+  struct Question {
+    std::vector<std::string> topics;
+    std::future<TopicRows> rows;
+  };
+
   using ByStream = std::map<std::string, std::map<std::string, Listed>>;  // and topic
 
   [[nodiscard]] int Register(Subscriber* who, void (TopicRefresher::*refresh)(), Callback callback,
@@ -59,7 +64,7 @@ class TopicRefresher {
 
   // The list's thread alone uses these.
   JobLanes lookUps_{"ListenerLookUp"};
-  std::map<std::string, std::future<TopicRows>> asked_;
+  std::map<std::string, Question> asked_;  // by stream
 };
 
 }  // namespace kivo::fs
