@@ -91,6 +91,11 @@ void GroupMember::ProcessSubscriptionRequest(SubscrWorkQueue& queue, const Subsc
   }
   queue.isBack |= item.type == FULL_DISCOVERY &&
                   std::ranges::count(queue.items, FULL_DISCOVERY, &SubscrWorkItem::type) == 0;
+  // If all is as it was, nobody else has had anything.
+  if (queue.isBack && !queue.hasUpdates &&
+      std::cmp_equal(reply.subscriptions_size(), item.topics.size())) {
+    queue.isBack = queue.mayBeExpelled = false;
+  }
 }
 
 // Whatever the answer: a server that has not heard it misses the heartbeats, or gets a discovery.

@@ -288,6 +288,34 @@ TEST_F(Group, AMemberThatComesBackWaitsForNoSilentCursorAndLosesNoMessage) {
   EXPECT_EQ(streams.Cursor(overtaken, "g")->offset, 6);
 }
 
+TEST_F(Group, AMemberThatWasNotExpelledKeepsItsPartitionWhateverCursorsAreSilent) {
+  streams.SetTopic(stream, "away", 2);
+  const auto append = [&] {
+    for (const int id : {0, 1}) streams.Append({stream, "away", id}, {StreamMessage{.value = "v"}});
+  };
+  append();
+  const Consumer consumer = Subscribed({"/s:away"});
+  Read(*consumer, 2);
+  const Consumer other = Subscribed({"/s:away"});
+  PollUntil(*consumer, [&](Polled& polled) {
+    return polled.Poll(*other), NumAssigned(*consumer) == 1 && NumAssigned(*other) == 1;
+  });
+
+  const auto discoveries = [&] { return cluster.calls(kStreamServers, ListenerSubscriptionProc); };
+  const uint64_t before = discoveries();
+  cluster.Inject(kStreamServers, ListenerHeartbeatProc, Fault::Status(ENOENT), 8);
+  ASSERT_TRUE(Eventually([&] { return discoveries() >= before + 2; }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));  // for the answers
+  SilenceCursorsOfAway();
+  other->Close(kLongMs);
+  PollUntil(*consumer, [&](Polled&) { return NumAssigned(*consumer) == 2; });
+  append();
+  Polled polled = Read(*consumer, 1);
+  EXPECT_EQ(polled.offsets(0).size() + polled.offsets(1).size(), 1u);
+  EXPECT_TRUE(polled.offsets(0) == Range(1, 2) || polled.offsets(1) == Range(1, 2));
+  EndSilence();
+}
+
 TEST_F(Group, HeartbeatsGoOnDuringACallbackAndFollowTheTablet) {
   UseAsyncCallbacks();
   const Consumer consumer = Open();

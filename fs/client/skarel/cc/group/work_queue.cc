@@ -145,8 +145,12 @@ void GroupMember::AskServer(Lock& lock, SubscrWorkQueue& queue) {
 // meanwhile have made their last commits by then, but not before. Returns without the lock.
 void GroupMember::LookForSuccessors(Lock& lock, SubscrWorkQueue& queue) {
   while (std::exchange(queue.isLookDue, false)) {
+    std::set<std::string, std::less<>> dealt;
+    for (const auto& [name, topic] : queue.announced) {
+      if (topic.update) dealt.insert(name);
+    }
     lock.unlock();
-    if (!listener_.closing()) listener_.partitions().FindOvertaken(queue.server.streamName);
+    if (!listener_.closing()) listener_.partitions().FindOvertaken(queue.server.streamName, dealt);
     lock.lock();
   }
   queue.isLooking = false;

@@ -5,6 +5,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <set>
 #include <vector>
 
 #include "fs/client/skarel/cc/job_lanes.h"
@@ -92,8 +93,8 @@ class Partitions {
   // From now on the user knows of them.
   void SetListed(std::span<const FeedRef> feeds);
   // For a member that may have been expelled: marks the stream's partitions that another has had,
-  // and those whose cursors could not be read in a few seconds.
-  void FindOvertaken(StringRef stream);
+  // and of the topics that were just dealt also those whose cursors can't be read in a few seconds.
+  void FindOvertaken(StringRef stream, const std::set<std::string, std::less<>>& dealt);
 
   // Runs a job that may wait for a server, and holds the consumer until then.
   void RunJob(JobLanes::Lane lane, std::function<void()> job);

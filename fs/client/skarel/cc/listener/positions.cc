@@ -181,7 +181,7 @@ void Partitions::ReadCursors(const Tickets& tickets, const CursorUse& use) {
     }
   }
   for (auto& [cid, its] : byContainer) {
-    RunJob({&stream.kivClient(), kOfCursors | cid}, [read, its = std::move(its)] { read(its); });
+    RunJob({&stream, kOfCursors | cid}, [read, its = std::move(its)] { read(its); });
   }
 }
 
@@ -224,34 +224,35 @@ void Partitions::SetListed(std::span<const FeedRef> feeds) {
   }
 }
 
-void Partitions::FindOvertaken(StringRef stream) {
+void Partitions::FindOvertaken(StringRef stream, const std::set<std::string, std::less<>>& dealt) {
   const Deadline patience = std::chrono::steady_clock::now() + std::chrono::seconds(5);
   auto jobs = std::make_shared<std::promise<void>>();  // it ends with the last of them
   const std::future<void> end = jobs->get_future();
-  // Until their cursors say that they are not. Guarded by the main lock.
-  const auto overtaken = std::make_shared<std::set<FeedRef>>();
+  const auto unanswered = std::make_shared<std::set<FeedRef>>();  // guarded by the main lock
   Tickets held;
   std::unique_lock lock(listenerMtx_);
   ForEach([&](FeedBuffer& feed) {
     if (feed.name->streamName() != stream) return;
     held.emplace_back(feed);
-    overtaken->insert(held.back().feed);
+    unanswered->insert(held.back().feed);
   });
   lock.unlock();
   {
-    const auto use = [this, overtaken, jobs = std::move(jobs)](const FeedTicket& ticket,
-                                                               const StoredOffset& cursor) {
+    const auto use = [this, unanswered, jobs = std::move(jobs)](const FeedTicket& ticket,
+                                                                const StoredOffset& cursor) {
+      if (cursor.err != 0 && !cursor.isAbsent) return;
       const std::lock_guard mainLock(listenerMtx_);
-      const bool isKnown = cursor.err == 0 || cursor.isAbsent;
-      if (isKnown && cursor.assignSeqNum <= ticket.feed->assignSeqNum)
-        overtaken->erase(ticket.feed);
+      ticket.feed->isOvertaken |= cursor.assignSeqNum > ticket.feed->assignSeqNum;
+      unanswered->erase(ticket.feed);
     };
     RunForEachStream(std::move(held), kCursors,
                      [this, use](const Tickets& its) { ReadCursors(its, use); });
   }
   end.wait_until(patience);
   lock.lock();
-  for (const FeedRef& feed : *overtaken) feed->isOvertaken = true;
+  for (const FeedRef& feed : *unanswered) {
+    feed->isOvertaken |= dealt.contains(feed->name->topicName());
+  }
 }
 
 // ---- Questions

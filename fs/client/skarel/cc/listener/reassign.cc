@@ -90,8 +90,11 @@ std::vector<FeedRef> Subscriptions::Assign(ListenerTopicEntry& topic, std::span<
            listener_.group().listenerId().c_str(), name->topicFullName().data(), id);
     if (topic.type == LG_TOPIC_SUBSCRIPTION) {
       feed->since = static_cast<int64_t>(WallMillis());
-      if (const auto lost = topic.lost.find(id); lost != topic.lost.end())
+      const auto lost = topic.lost.find(id);
+      if (lost != topic.lost.end() && lost->second->stream->fid() == feed->stream->fid() &&
+          lost->second->topicUniq == feed->topicUniq) {
         feed->BeginLike(*lost->second);
+      }
       if (isNewTopic) feed->latest = Latest::kZero;
     } else {
       ChooseLatest(topic, feed.get());

@@ -125,6 +125,9 @@ std::map<std::string, TopicRows> TopicRefresher::AskForEachStream(const ByStream
   const auto isReady = [](const Question& question, Deadline until) {
     return question.rows.wait_until(until) == std::future_status::ready;
   };
+  for (auto& [stream, question] : asked_) {
+    if (!listed.contains(stream)) question.topics.clear();  // its answer will be too old
+  }
   std::vector<std::string> asked;
   for (const auto& [stream, topics] : listed) {
     Question& question = asked_[stream];
