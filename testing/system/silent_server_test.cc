@@ -1,6 +1,7 @@
 // One of four servers keeps its connections and answers nothing. Through each interface a host asks
 // for what that server has, more often than there are threads for it. Nothing else suffers.
 #include <fcntl.h>
+#include <gtest/gtest.h>
 
 #include <future>
 #include <thread>

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/libhdfs/hdfs_open.h"
 #include "fs/common/cluster/clustertable.h"
 #include "fs/common/memory/iov.h"
+#include "fs/proto/security.pb.h"
 
 extern "C" {
 KIVO_EXPORT uint32_t maxRASessions = 0;

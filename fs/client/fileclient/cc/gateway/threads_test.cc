@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "fs/client/fileclient/cc/client/test_client.h"
+#include "fs/proto/common.pb.h"
 #include "include/kivo/gni.h"
 #include "testing/clock/clock.h"
 #include "testing/cluster/kivo_home.h"

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/namespace/readdiriter.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/common/trace/trace.h"
+#include "fs/proto/common.pb.h"
 
 namespace kivo::fs {
 namespace {

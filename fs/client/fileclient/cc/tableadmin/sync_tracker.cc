@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/table/reroute.h"
 #include "fs/client/fileclient/cc/tableadmin/admin_call.h"
+#include "fs/client/fileclient/cc/tableadmin/replication_stats.h"
 #include "fs/common/futex.h"
 #include "fs/common/thread.h"
 
