@@ -27,6 +27,7 @@ struct KivoDBTableInode {
   std::string name;  // its path
   uint64_t expireTime = 0;
   std::atomic<uint64_t> lastUse = 0;  // both in milliseconds
+  std::atomic<int64_t> numAway = 0;   // operations that wait for its servers without a thread
 
   // Asks the cluster, for its user, if the family is not known.
   [[nodiscard]] int GetFamilyId(StringRef family, int* id) const;

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/tableapi/connection.h"
 #include "fs/client/fileclient/cc/tableapi/test_api.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/eventually.h"
 
 namespace kivo::pelq {
 namespace {
@@ -209,6 +210,31 @@ TEST_F(ApiTest, APutGoesPastThePoolOnlyWhileItsTableHasRoom) {
   EXPECT_EQ(std::ranges::count(answers, 0, &Answer::Wait), std::ssize(answers) - 2);
   for (Answer& answer : answers) EXPECT_EQ(answer.calls(), 1);
   SetClientSettings(before);
+}
+
+TEST_F(ApiTest, ATableWithTooManyUnansweredGetsStillBuffersPuts) {
+  ASSERT_EQ(Put("a"), 0);
+  std::mutex mutex;
+  std::vector<std::function<void()>> answers;
+  const auto hold = [&](standin::Call& call) {
+    std::lock_guard lock(mutex);
+    answers.push_back(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
+  };
+  cluster.Inject(kTableServers, GetProc, {0, hold}, cluster.kAlways);
+  std::atomic<int> ended = 0;
+  const int sent = SendTooMany(client, "/t", &ended);
+  EXPECT_EQ(Put("b"), 0);
+  hb_put_t put = NewPut("/t", "c", CellOf("f", "q", "v"));
+  hb_mutation_set_bufferable(put, false);  // so the pool has to send it
+  EXPECT_EQ(Mutate(client, put), 0);
+  EXPECT_EQ(ended, 0);
+  cluster.Heal();
+  const auto answerAll = [&] {
+    std::lock_guard lock(mutex);
+    for (const auto& answer : std::exchange(answers, {})) answer();
+    return ended == sent;
+  };
+  EXPECT_TRUE(Eventually(answerAll)) << ended << " of " << sent;
 }
 
 // No string can be that long, so this needs no allocator that fails.
