@@ -571,6 +571,37 @@ TEST_F(ApiTest, TheCacheKeepsTablesInUseAndDropsTheLongestUnused) {
   EXPECT_NE(get("/t"), held);
 }
 
+TEST_F(ApiTest, ATableInSteadyUseIsOpenedAnewWithoutAWait) {
+  FakeClock clock(NowMillis());
+  hb_connection_t users;
+  const char* const user = getuid() == 0 ? "daemon" : nullptr;  // only root may act for others
+  ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, user, &users), 0);
+  const auto get = [&] {
+    TableRef table;
+    EXPECT_EQ(static_cast<KivoDBConnectionHandle*>(users)->getKivoTableInode("/t", &table), 0);
+    return table;
+  };
+  TableRef first = get();
+  for (int i = 0; i < 3; ++i) {
+    clock.Advance(std::chrono::minutes(50));
+    const uint64_t end = first->expireTime;
+    EXPECT_EQ(get(), first);
+    EXPECT_TRUE(Eventually([&] { return first->expireTime > end; }));
+  }
+  for (const auto& [procedure, uid] : tables.Users(fid)) EXPECT_EQ(uid, first->uid) << procedure;
+  clock.Advance(std::chrono::minutes(61));
+  TableRef second = get();
+  EXPECT_NE(second, first);
+
+  tables.AddTable("/t");  // in its place
+  clock.Advance(std::chrono::minutes(50));
+  EXPECT_EQ(get(), second);
+  clock.Advance(std::chrono::minutes(11));
+  EXPECT_NE(get(), second);
+  first = second = nullptr;
+  hb_connection_destroy(users);
+}
+
 TEST(Logging, LinesAreFormattedAndCut) {
   Log log;
   hb_log_message(HBASE_LOG_LEVEL_WARN, 7, "file.c", "main", hb_format_log_message("%d rows", 3));
