@@ -235,6 +235,8 @@ TEST_F(ApiTest, ATableWithTooManyUnansweredGetsStillBuffersPuts) {
     return ended == sent;
   };
   EXPECT_TRUE(Eventually(answerAll)) << ended << " of " << sent;
+  Row row;
+  EXPECT_EQ(Fetch(client, NewGet("/t", "c"), &row), 0);
 }
 
 // No string can be that long, so this needs no allocator that fails.
