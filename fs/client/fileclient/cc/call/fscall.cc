@@ -206,6 +206,11 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
         const bool isWorthATry = co_await op.RenewLeave();
         if (isWorthATry) continue;
       }
+      // No location server was there to give a new one.
+      if (reply.err == 0 && reply.status == ETIME && client.isHardMount(sent) && op.AwaitsLeave()) {
+        reply.status = kErrServerRetry;
+        hasNewLeave = false;
+      }
     } else if (numTries == MaxTries(client.isHardMount()) - 1) {
       cache.DumpCidInfo(call.fid.cid);
     }

@@ -35,6 +35,26 @@ TEST_F(FsHandle, ServesItsUserForLongerThanALeaveLasts) {
   hdfsDisconnect(fs);
 }
 
+// A hard mount waits for the leave as for everything else that servers which are away would give.
+TEST_F(FsHandle, WaitsForALeaveUntilTheLocationServiceIsBack) {
+  const hdfsFS fs = hdfsConnectAsUser("default", 0, "daemon");
+  const hdfsFile file = hdfsOpenFile(fs, "/file", O_WRONLY, 0, 0, 0);
+  ASSERT_TRUE(file);
+  cluster.habits.judgeData = 1;
+  cluster.diva(0).Stop();
+  cluster.callers().EndLeaves();
+  std::jthread mends([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+    cluster.diva(0).Start();
+    AdvanceClock(std::chrono::seconds(5));
+  });
+  EXPECT_EQ(hdfsWrite(fs, file, "late", 4), 4);
+  EXPECT_EQ(hdfsFlush(fs, file), 0);
+  EXPECT_EQ(hdfsCloseFile(fs, file), 0);
+  EXPECT_EQ(cluster.Contents("/file"), "late");
+  hdfsDisconnect(fs);
+}
+
 TEST_F(FsHandle, NobodyNeedsARightToActForHimself) {
   const auto connects = [](uid_t uid) {
     const hdfsFS fs = hdfsConnectAsUid("default", 0, uid);
