@@ -4,6 +4,8 @@
 
 #include <deque>
 
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
 #include "include/kivo/hdfs.h"
 #include "testing/cluster/side_by_side.h"
 
@@ -52,6 +54,18 @@ TEST_F(FsHandle, WaitsForALeaveUntilTheLocationServiceIsBack) {
   EXPECT_EQ(hdfsFlush(fs, file), 0);
   EXPECT_EQ(hdfsCloseFile(fs, file), 0);
   EXPECT_EQ(cluster.Contents("/file"), "late");
+  hdfsDisconnect(fs);
+}
+
+TEST_F(FsHandle, NobodyIsAskedAboutBecauseAnotherDisconnects) {
+  const hdfsFS fs = hdfsConnectAsUser("default", 0, "daemon");
+  const auto asked = [&] {
+    EXPECT_EQ(hdfsExists(fs, "/"), 0);
+    return cluster.calls(kivo::fs::DivaProgramId, kivo::fs::diva::ResolveUserProc);
+  };
+  const uint64_t before = asked();
+  hdfsDisconnect(hdfsConnect("default", 0));
+  EXPECT_EQ(asked(), before);
   hdfsDisconnect(fs);
 }
 
