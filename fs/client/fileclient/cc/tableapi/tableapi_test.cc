@@ -8,6 +8,8 @@
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/tableapi/connection.h"
 #include "fs/client/fileclient/cc/tableapi/test_api.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/eventually.h"
 
@@ -462,6 +464,13 @@ TEST_F(ApiTest, EveryRequestIsItsConnectionsUsers) {
   }
   EXPECT_GE(lookups, 6);
   EXPECT_FALSE(SaveThreadLocalUserInfo());
+
+  // His own name is good also where the location service knows no users.
+  cluster.Inject(DivaProgramId, diva::ResolveUserProc, Fault::Status(EINVAL));
+  hb_connection_t own;
+  EXPECT_EQ(hb_connection_create_as_user(nullptr, nullptr, GetUserName(0).c_str(), &own), 0);
+  hb_connection_destroy(own);
+
   for (User& user : users) {
     Await(hb_client_destroy, user.client);
     hb_connection_destroy(user.connection);
