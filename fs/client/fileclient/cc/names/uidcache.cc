@@ -81,7 +81,8 @@ bool UidCache::Update(currentUserInfo* user, bool needsMsg, bool mayAsk) {
 
   int err = 0;
   UserPtr answer = Fetch(key, known != nullptr, &err);
-  if (!answer && !known) return true;
+  // Of a question that was cut short others learn nothing: the next one asks again.
+  if (!answer && (!known || err == ECANCELED)) return true;
   if (!answer) {
     KnownUser old = *known;
     old.despite = doubted_;
