@@ -122,6 +122,15 @@ class RpcBindingInstance {
   // Takes over the users that were blacklisted before the module started.
   void LoadBlacklist();
 
+  // A server knows a peer by its addresses and the port that it tells, and answers and calls on any
+  // of its connections. In a secure cluster this process may have several bindings with the server,
+  // as its client under two names or as one that it calls. Each tells a port of its own.
+  void ChoosePort(RpcPeer* server);
+  // No call of the peer waits for this reply. If one of the same server's other binding does, the
+  // server has begun to call this process after it was told the port: a connection with another
+  // port takes over.
+  void ReplyWentAstray(RpcPeer* peer, const RpcHeader& header);
+
   // The peer is not, or no longer, at this address.
   void RemoveIP(RpcPeer* peer, const IpAddr& ip);
   // A client that comes back may have lost its connections without a word. Once there are as many
@@ -160,6 +169,7 @@ class RpcBindingInstance {
   static uint64_t PlaceOf(const IpAddr& ip, uint16_t port) { return ip.hash() + port; }
   RpcPeer* Lookup(const IpAddr& ip, const Wanted& wanted, bool withoutId);
   RpcPeer* FindOrCreate(const Wanted& wanted);
+  std::vector<RpcPeer*> OthersAtItsPlace(const RpcPeer& peer) const;
   RpcPeer* Create(const Wanted& wanted);
   void Widen(RpcPeer* peer, const Wanted& wanted);
   RpcPeer* NewPeer(const Wanted& wanted);

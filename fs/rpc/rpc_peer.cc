@@ -98,6 +98,8 @@ int RpcPeer::Connect() {
                 err == kErrNoTicket ? "is not present" : "has expired");
       return err;
     }
+    module_.ChoosePort(this);
+    whoIAmFlags_ = ~0u;
   }
   SetRpcDebugState();
   if (addresses.empty()) return EREMOTEIO;
