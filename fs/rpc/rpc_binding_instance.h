@@ -123,13 +123,9 @@ class RpcBindingInstance {
   void LoadBlacklist();
 
   // A server knows a peer by its addresses and the port that it tells, and answers and calls on any
-  // of its connections. In a secure cluster this process may have several bindings with the server,
-  // as its client under two names or as one that it calls. Each tells a port of its own.
-  void ChoosePort(RpcPeer* server);
-  // No call of the peer waits for this reply. If one of the same server's other binding does, the
-  // server has begun to call this process after it was told the port: a connection with another
-  // port takes over.
-  void ReplyWentAstray(RpcPeer* peer, const RpcHeader& header);
+  // of its connections. But in a secure cluster this process may be several peers to it: a server
+  // that it calls, and a client under each name of its cluster. So each client tells its own port.
+  void ChoosePort(RpcPeer* server, bool mayServeIt);
 
   // The peer is not, or no longer, at this address.
   void RemoveIP(RpcPeer* peer, const IpAddr& ip);
@@ -169,7 +165,6 @@ class RpcBindingInstance {
   static uint64_t PlaceOf(const IpAddr& ip, uint16_t port) { return ip.hash() + port; }
   RpcPeer* Lookup(const IpAddr& ip, const Wanted& wanted, bool withoutId);
   RpcPeer* FindOrCreate(const Wanted& wanted);
-  std::vector<RpcPeer*> OthersAtItsPlace(const RpcPeer& peer) const;
   RpcPeer* Create(const Wanted& wanted);
   void Widen(RpcPeer* peer, const Wanted& wanted);
   RpcPeer* NewPeer(const Wanted& wanted);

@@ -249,39 +249,22 @@ void RpcBindingInstance::VerifyBinding(const RpcPeer& peer, const Wanted& wanted
           wanted.cluster.c_str(), TextOf(wanted.ips).c_str());
 }
 
-std::vector<RpcPeer*> RpcBindingInstance::OthersAtItsPlace(const RpcPeer& peer) const {
-  std::vector<RpcPeer*> others;
-  std::lock_guard lock(wkBindingMtx);
-  for (const IpAddr& ip : peer.addresses_) {
-    const auto place = wellKnown_.find(PlaceOf(ip, peer.port()));
-    if (place == wellKnown_.end()) continue;
-    std::ranges::copy_if(place->second, std::back_inserter(others), [&](const RpcPeer* other) {
-      return other != &peer && other->port() == peer.port() && Contains(other->addresses_, ip);
-    });
-  }
-  return others;
-}
-
-void RpcBindingInstance::ChoosePort(RpcPeer* server) {
+void RpcBindingInstance::ChoosePort(RpcPeer* server, bool mayServeIt) {
   if (server->listenPort_ != server_.listenPort()) return;  // the caller has chosen
-  const std::vector<RpcPeer*> others = OthersAtItsPlace(*server);
-  // The old one again, if possible: a client that is gone for the moment comes back.
-  size_t number = server->furtherPort_.value_or(0);
-  const auto isTaken = [&](const RpcPeer* other) {
-    return other->anon_ ? number == 0 : other->furtherPort_ == number;
+  std::lock_guard lock(wkBindingMtx);
+  // The old one again, if possible: the server may have yet to notice that the client has gone.
+  size_t number = std::max<size_t>(server->furtherPort_.value_or(0), mayServeIt);
+  const auto isTaken = [&](const IpAddr& ip) {
+    const auto place = wellKnown_.find(PlaceOf(ip, server->port()));
+    return place != wellKnown_.end() &&
+           std::ranges::any_of(place->second, [&](const RpcPeer* other) {
+             return other != server && other->port() == server->port() &&
+                    Contains(other->addresses_, ip) &&
+                    (other->anon_ ? number == 0 : other->furtherPort_ == number);
+           });
   };
-  while (std::ranges::any_of(others, isTaken)) number++;
+  while (std::ranges::any_of(server->addresses_, isTaken)) number++;
   server->furtherPort_ = number;
-}
-
-void RpcBindingInstance::ReplyWentAstray(RpcPeer* peer, const RpcHeader& header) {
-  for (RpcPeer* other : OthersAtItsPlace(*peer)) {
-    RpcPeer* const server = peer->anon_ ? other : peer;
-    if (other->epoch_ == header.epoch() && other->calls_.Find(header.callid()) &&
-        peer->anon_ != other->anon_ && server->furtherPort_ == 0u) {
-      return server->CloseAllConnections(ECONNRESET);
-    }
-  }
 }
 
 void RpcBindingInstance::Forget(RpcPeer* peer, const IpAddr& ip) {

@@ -24,13 +24,8 @@ class ToldPorts : public testing::Test {
  protected:
   ToldPorts() {
     SetClusterConfParsingDone();  // from now on clusters are secure
-    Key key;
-    key.set_key(serverKey_);
-    EXPECT_EQ(Security::GetSecurityInstance()->SetKey(ServerKey, key), 0);
     for (const char* cluster : {"one", "two", "three"}) {
-      EXPECT_EQ(Security::GetSecurityInstance()->SetTicketAndKey(
-                    ServerKey, cluster, standin::MakeTicket(serverKey_, 1000)),
-                0);
+      EXPECT_EQ(Security::GetSecurityInstance()->SetTicketAndKey(ServerKey, cluster, ticket_), 0);
     }
     port_ = StartModule(0);
     for (standin::ScriptedPeer* peer : {&peer_, &other_}) {
@@ -41,11 +36,16 @@ class ToldPorts : public testing::Test {
     }
   }
 
+  static void UseServerKey(const std::string& bytes) {
+    Key key;
+    key.set_key(bytes);
+    EXPECT_EQ(Security::GetSecurityInstance()->SetKey(ServerKey, key), 0);
+  }
+
   // The server's own calls to this process.
   std::unique_ptr<Caller> ServerCalls() {
     const CallerPlace place{.ip = kServerIp, .port = peer_.port()};
-    auto caller =
-        std::make_unique<Caller>(port_, standin::MakeTicket(serverKey_, 0), ++connId_, place);
+    auto caller = std::make_unique<Caller>(port_, standin::MakeTicket(serverKey_, 0), 1, place);
     EXPECT_EQ(caller->Authenticate(), 0);
     EXPECT_EQ(caller->Call(kId, kEcho, request_, &reply_), 0);
     return caller;
@@ -66,10 +66,10 @@ class ToldPorts : public testing::Test {
   }
 
   const std::string serverKey_ = standin::RandomBytes(standin::kKeySize);
+  const TicketAndKey ticket_ = standin::MakeTicket(serverKey_, 1000);
   standin::ScriptedPeer peer_{{.ip = "127.1.0.1", .serverKey = serverKey_}};
   standin::ScriptedPeer other_{{.ip = "127.1.0.1", .serverKey = serverKey_}};
   std::atomic<uint16_t> told_ = 0;
-  uint32_t connId_ = 0;
   uint16_t port_;
   AuthenticationReq request_, reply_;
 };
@@ -93,33 +93,25 @@ TEST_F(ToldPorts, EachNameOfAServerHasItsOwn) {
   EXPECT_EQ(ToldTo(RpcBinding::GetBindingTo(request)), 7);
 }
 
-TEST_F(ToldPorts, AServerThatCallsThisProcessIsToldAnother) {
-  auto server = ServerCalls();
-  const uint16_t told = ToldTo(Server(peer_, "one"));
-  EXPECT_NE(told, port_);
-  // Also when it has yet to come back.
-  server.reset();
+TEST_F(ToldPorts, AServerThatMayCallThisProcessIsToldAnother) {
+  RpcBinding* const server = Server(peer_, "one");
+  UseServerKey(ticket_.userkey().key());  // as the gateway does, for a key that opens no ticket
+  EXPECT_EQ(ToldTo(server), port_);
+  UseServerKey(serverKey_);
   peer_.CloseConnections();
-  EXPECT_EQ(ToldTo(Server(peer_, "one")), told);
+  const uint16_t told = ToldTo(server);
+  EXPECT_NE(told, port_);
+
+  UseServerKey(ticket_.userkey().key());
+  peer_.CloseConnections();
+  EXPECT_EQ(ToldTo(server), told);
 }
 
-// The server has come to call this process only afterwards, and answers on its own connection.
-TEST_F(ToldPorts, AReplyThatGoesAstrayMovesTheBinding) {
-  RpcBinding* const binding = Server(peer_, "one");
-  ASSERT_EQ(ToldTo(binding), port_);
-  const auto server = ServerCalls();
-  EXPECT_EQ(ToldTo(binding), port_);
-  peer_.Serve(kId, EchoProgram::kSilence, [&](standin::Call& call) {
-    call.delivery.silent = true;
-    standin::Frame reply = call.reply;
-    reply.key = server->key();
-    EXPECT_EQ(server->socket().Send(reply), 0);
-  });
-  EXPECT_EQ(RpcThr::SendRequest(binding, kId, EchoProgram::kSilence, &request_, &reply_,
-                                {.timeoutSeconds = 20}),
-            ECONNRESET);
-  EXPECT_NE(ToldTo(binding), port_);
-  EXPECT_TRUE(server->connected());
+TEST_F(ToldPorts, AServerThatHasCalledThisProcessIsToldAnother) {
+  UseServerKey(serverKey_);
+  const auto calls = ServerCalls();
+  UseServerKey(ticket_.userkey().key());
+  EXPECT_NE(ToldTo(Server(peer_, "one")), port_);
 }
 
 }  // namespace

@@ -301,7 +301,6 @@ int RpcConnection::ReplyArrived(const Frame& frame, const RpcHeader& header) {
   if (!wa) {  // too late
     RPC_TRACE(1, "Dropping reply, seqno %lu binding epoch %u hdr epoch %u connid %u sock %d",
               header.sequence(), peer_->epoch_, header.epoch(), myConnId_, socket_.get());
-    if (frame.secure) module_.ReplyWentAstray(peer_, header);
     return 0;
   }
   peer_->calls_.Remove(wa);
