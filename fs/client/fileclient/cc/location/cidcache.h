@@ -108,6 +108,9 @@ class CidCache {
   uint32_t CountUnanswered(int serverId, bool isTold);
   uint32_t Unanswered(int serverId) const;
   uint32_t Answered(int serverId);
+  // Whether the caller is to log that the server refuses a request again and again: once a minute,
+  // however many requests that happens to.
+  bool MayTellOfRefusal(int serverId);
 
   // Lets all requests of the process go to one replica: that at this place in the list of a
   // container's servers. -1, the usual course, leaves the choice to the cache.

@@ -166,6 +166,15 @@ uint32_t CidCache::Answered(int serverId) {
   return server && server->unanswered != 0 ? server->unanswered.exchange(0) : 0;
 }
 
+bool CidCache::MayTellOfRefusal(int serverId) {
+  FServer* server = servers_->Get(serverId);
+  if (!server) return false;
+  const uint32_t now = NowSecs();
+  uint32_t last = server->refusalToldAt;
+  return (last == 0 || now - last >= 60) &&
+         server->refusalToldAt.compare_exchange_strong(last, now);
+}
+
 RpcBinding* CidCache::GetBindingAt(int serverId) const {
   const FServer* server = servers_->Get(serverId);
   if (!server) KTRACE(Cidcache, Err, "GetBindingAt called with idx %d", serverId);

@@ -24,9 +24,10 @@ struct FServer {
   std::vector<RpcBinding*> bindings;  // at least one
 
   std::atomic<bool> valid = true;
-  std::atomic<uint32_t> markedDownAt = 0;  // in seconds; 0: it is up
-  std::atomic<uint32_t> rrPortIdx = 0;     // counts requests, to spread them over the bindings
-  std::atomic<uint32_t> unanswered = 0;    // requests since its last answer
+  std::atomic<uint32_t> markedDownAt = 0;   // in seconds; 0: it is up
+  std::atomic<uint32_t> rrPortIdx = 0;      // counts requests, to spread them over the bindings
+  std::atomic<uint32_t> unanswered = 0;     // requests since its last answer
+  std::atomic<uint32_t> refusalToldAt = 0;  // see CidCache::MayTellOfRefusal; in seconds
 
   bool usable() const { return valid && markedDownAt == 0; }
 };
