@@ -100,6 +100,9 @@ class CidCache {
 
   // False for a server that failed and was not heard of since. Costs no lock.
   bool IsServerAlive(int serverId) const;
+  // Whether a server that failed may be up at another place by now. Then nobody waits before the
+  // first look at where its containers are.
+  bool MayHaveMoved(int serverId) const;
   RpcBinding* GetBindingAt(int serverId) const;  // null when there is no such server
 
   // For the log, which tells of a server that does not answer once, and how often when it answers
