@@ -304,6 +304,9 @@ int connectCluster(const char* host, uint16_t port, ClientLease* client,
   if (FCClusterConfEntry* entry = FindCluster(host, port)) {
     return GetClient(entry, client, options);
   }
+  // The first cluster of an empty table would be the default one, whatever the clusters file says
+  // once it is there.
+  if (!table.GetDefaultClusterName()) return ENOENT;
   const int err = GetClient(table.AddCluster(host, port), client, options);
   if (err != 0) {
     TellOfUnknown(port != 0 ? host + (':' + std::to_string(port)) : host, kNorOthers);
@@ -348,6 +351,7 @@ int connectKivoDBCluster(const char* hosts, ClientLease* client) {
   if (FCClusterConfEntry* entry = table.LookupKivoDBCluster(hosts)) {
     return GetClient(entry, client, {});
   }
+  if (!table.GetDefaultClusterName()) return ENOENT;  // as in connectCluster
   const int err = GetClient(table.AddKivoDBCluster(hosts), client, {});
   if (err != 0) TellOfUnknown(hosts, "");
   return err;

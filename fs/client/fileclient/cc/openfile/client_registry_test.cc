@@ -127,6 +127,9 @@ TEST(ClientRegistryStart, TheLogNamesWhatIsMissing) {
   std::filesystem::remove(ticket);
   std::filesystem::remove(tables);
 
+  const auto toHost = [&](ClientLease* client) {
+    return connectCluster("127.0.0.1", cluster.diva(0).port(), client);
+  };
   const auto nothing = [] {};
   const auto toDefault = [](ClientLease* client) { return connectCluster("default", 0, client); };
   const struct {
@@ -134,7 +137,12 @@ TEST(ClientRegistryStart, TheLogNamesWhatIsMissing) {
     std::function<int(ClientLease*)> connect;
     std::string told;
   } cases[] = {
-      {nothing, toDefault, "No cluster is known: " + clusters + " can't be read: No such file"},
+      {nothing,
+       [&](ClientLease* client) {
+         EXPECT_EQ(toHost(client), ENOENT);
+         return toDefault(client);
+       },
+       "No cluster is known: " + clusters + " can't be read: No such file"},
       {[&] { std::filesystem::rename(clusters + ".later", clusters); }, toDefault,
        secure + "There is no ticket in " + ticket + ": No such file"},
       {[&] { std::ofstream(ticket) << "closed damaged\n"; }, toDefault, ticket + ": it is damaged"},
@@ -147,7 +155,7 @@ TEST(ClientRegistryStart, TheLogNamesWhatIsMissing) {
       {nothing, [](ClientLease* client) { return connectKivoDBCluster("default", client); },
        "Tables can't be connected to without " + tables},
   };
-  ClientLease client;
+  ClientLease client, same;
   for (const auto& c : cases) {
     c.change();
     testing::internal::CaptureStderr();
@@ -157,7 +165,10 @@ TEST(ClientRegistryStart, TheLogNamesWhatIsMissing) {
   }
   EXPECT_TRUE(partOfSecureCluster) << "strangers could call this process";
   home.GiveTickets();
-  EXPECT_EQ(connectCluster("default", 0, &client), 0);
+  EXPECT_EQ(toDefault(&client), 0);
+  EXPECT_EQ(toHost(&same), 0);
+  EXPECT_EQ(client.get(), same.get());
+  RemoveAndPurgeClient(client->shared_from_this());  // which has an eye on the ticket
 }
 
 TEST_F(ClientRegistry, UsersOfTablesNeedTheirSettings) {
