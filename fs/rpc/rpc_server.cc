@@ -186,9 +186,11 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
     RPC_LOG("Splice Disabled");
   }
 
-  if (clusterName) clusterName_ = clusterName;
-  partOfSecureCluster =
-      clusterName && KivoClusterOptions::OfMyInstance().IsSecurityEnabled(clusterName);
+  if (clusterName) {
+    SetCluster(clusterName);
+  } else {
+    partOfSecureCluster = false;
+  }
 
   hostId_ = hostId;
   if (!hostId_) {
@@ -202,6 +204,19 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
   if (interfaces) freeifaddrs(interfaces);
   extListenPort_ = addresses_.GetExternalPorts().instances[iid_].ports[moduleIdx_];
   return 0;
+}
+
+void RpcServer::SetCluster(const std::string& name) {
+  {
+    std::lock_guard lock(clusterNameMtx_);
+    clusterName_ = name;
+  }
+  partOfSecureCluster = KivoClusterOptions::OfMyInstance().IsSecurityEnabled(name.c_str());
+}
+
+std::string RpcServer::clusterName() const {
+  std::lock_guard lock(clusterNameMtx_);
+  return clusterName_;
 }
 
 int RpcServer::ListenOn(uint16_t port, uint16_t rdmaPort) {

@@ -48,6 +48,10 @@ class RpcServer {
   void BindToEphemeralPort(int attempts = 20);
   [[noreturn]] void Run();
 
+  // The process's own cluster, also if it becomes known after the start. From any thread.
+  void SetCluster(const std::string& name);
+  std::string clusterName() const;
+
   // From any thread. The program exported last under a number gets its calls.
   void ExportProgram(RpcProgram* program, int queue);
   RpcProgram* LookupProgram(uint32_t programId) const;
@@ -113,7 +117,6 @@ class RpcServer {
   const int iid_;
   const int moduleIdx_;
   uint64_t hostId_ = 0;
-  std::string clusterName_;     // the process's own cluster
   uint16_t extListenPort_ = 0;  // where peers outside reach this module, 0 when unknown
   bool ignoreNatIp_ = false;    // KIVO_RPC_IGNORE_NATIP: what peers tell of their own NAT address
   bool doVmSplice_ = true;      // see splice_pipe.h; not with KIVO_DISABLE_VMSPLICE=1
@@ -133,6 +136,8 @@ class RpcServer {
 
   void StartRdmaServer(const rpc_rdma_attrs& attrs);
 
+  mutable std::mutex clusterNameMtx_;
+  std::string clusterName_;  // guarded by the mutex above
   std::vector<Subnet> whiteList_;
   std::vector<std::unique_ptr<Listener>> listeners_;
   std::vector<std::unique_ptr<Listener>> oncListeners_;
