@@ -318,13 +318,12 @@ void RpcServer::BindToEphemeralPort(int attempts) {
 }
 
 uint16_t RpcServer::FurtherPort(size_t number) {
-  while (furtherPorts_.size() < number) {
-    uint16_t port = 0;
-    UniqueFd socket;
-    if (BindAnyAddress("FurtherPort", &port, &socket)) return 0;
-    furtherPorts_.emplace_back(port, std::move(socket));
+  while (furtherListeners_.size() < number) {
+    auto listener = std::make_unique<Listener>(this, PT_Regular);
+    if (listener->Open(0)) return 0;
+    furtherListeners_.push_back(std::move(listener));
   }
-  return number ? furtherPorts_[number - 1].first : 0;
+  return number ? furtherListeners_[number - 1]->port() : 0;
 }
 
 void RpcServer::ExportProgram(RpcProgram* program, int queue) {

@@ -105,9 +105,8 @@ class RpcServer {
   uint16_t listenPort() const { return listenPort_.load(std::memory_order_relaxed); }
   // The port that outgoing connections are to leave from, 0 for any.
   uint16_t clientBindPort() const { return clientBindPort_.load(std::memory_order_relaxed); }
-  // Ports that the module keeps and never listens on, by their number from 1. Each is bound when it
-  // is first asked for, on the module's thread. 0 for number 0, and while the host has none to
-  // give.
+  // Other ports that the module listens on, by their number from 1. Each is opened when it is first
+  // asked for, on the module's thread. 0 for number 0, and while the host has none to give.
   uint16_t FurtherPort(size_t number);
 
   // What peers are told, 0 without RDMA. The transport sets it while the module starts.
@@ -140,6 +139,7 @@ class RpcServer {
   std::string clusterName_;  // guarded by the mutex above
   std::vector<Subnet> whiteList_;
   std::vector<std::unique_ptr<Listener>> listeners_;
+  std::vector<std::unique_ptr<Listener>> furtherListeners_;
   std::vector<std::unique_ptr<Listener>> oncListeners_;
   std::vector<std::unique_ptr<UdpSink>> udpSinks_;
   mutable std::mutex acceptSubnetsMtx_;
@@ -149,7 +149,6 @@ class RpcServer {
   UniqueFd clientBindSock_;  // keeps clientBindPort_ ours
   GlobalDispatchWA clientBindWA_;
   std::atomic<uint16_t> clientBindPort_ = 0;
-  std::vector<std::pair<uint16_t, UniqueFd>> furtherPorts_;
   std::atomic<ProgramEntry*> programs_ = nullptr;  // the latest export first, none ever removed
 };
 
