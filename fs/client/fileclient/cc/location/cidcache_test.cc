@@ -181,6 +181,9 @@ TEST_F(ThreeDivas, SlowOnesAreAskedOnceMoreAndThenGivenTheirTime) {
                  Fault::Delay(std::chrono::milliseconds(1500)), Procedures::kAlways);
   EXPECT_EQ(LookUp(), 0);
   EXPECT_EQ(lookups(), 4u);
+  // That the master is quick says nothing of them.
+  diva::ClusterInfoResponse response;
+  EXPECT_EQ(divas.getClusterInfo(&response, /*diskUsageOnly=*/true), 0);
   EXPECT_EQ(LookUp(), 0);
   EXPECT_EQ(lookups(), 5u);
 }
