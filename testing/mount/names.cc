@@ -73,8 +73,8 @@ Handler RemoveName(Request r, std::string name) {
   r.Answer(err);
 }
 
-// An open file that is replaced gets another name first, which is then removed as any name of an
-// open file is. The kernel lists no directory during a rename in it.
+// A file that is replaced gets another name first, which is then removed as any name is: the file
+// may be open, or be opened meanwhile. The kernel lists no directory during a rename in it.
 Handler Rename(Request r, std::string name, fuse_ino_t parent, std::string newName,
                unsigned flags) {
   if (flags != 0) co_return r.Answer(EINVAL);
@@ -84,10 +84,10 @@ Handler Rename(Request r, std::string name, fuse_ino_t parent, std::string newNa
   int err = co_await Lookup(r, &to.fid, newName.c_str(), &replaced, &attr);
   if (err != 0 && err != ENOENT) co_return r.Answer(err);
   std::string spare;
-  if (err == 0 && g_nodes.IsOpen(replaced)) {
+  if (err == 0 && S_ISREG(attr.stbuf.st_mode)) {
     spare = ".replaced." + std::to_string(replaced.cinum) + '.' + std::to_string(replaced.uniq);
     err = co_await Link(r, &replaced, &to.fid, spare.c_str(), &attr);
-    if (err != 0) co_return r.Answer(err);
+    if (err != 0 && err != EEXIST) co_return r.Answer(err);  // a killed daemon may have left it
   }
   err = co_await Ask<rename_ll, rename_async_ll>(r.user, &r.node.fid, name.c_str(), &to.fid,
                                                  newName.c_str());
