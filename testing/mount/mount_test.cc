@@ -162,6 +162,13 @@ TEST_P(Mount, ARefusedWriteFailsTheSyncOrTheClose) {
   }
 }
 
+TEST_P(Mount, ListsANameOnceWhoseFileIsReplacedMeanwhile) {
+  const std::string list =
+      "opendir D, q(.); readdir D; rename q(new), q(a) or die; print sort grep /^[a-z]/, readdir D";
+  ASSERT_EQ(OnMount("cd " + work + "; touch a b new; perl -e \"" + list + "\""), 0);
+  EXPECT_EQ(printed, "abnew");
+}
+
 TEST_P(Mount, ServesSpecialFilesAndRegistersAgainWhenTold) {
   const auto registrations = [&] {
     return cluster.requests<diva::FileServerRegisterRequest>(DivaProgramId,
