@@ -117,6 +117,20 @@ TEST_P(DaemonNames, SizesIncludeBufferedWrites) {
   EXPECT_GT(capacity, 0u);
 }
 
+// The kernel has let them open it.
+TEST_P(DaemonNames, OnlyAnOwnerWritesWhateverTheMode) {
+  cluster.habits.judgeData = 1;
+  FuseFid fid = {};
+  ASSERT_EQ(EITHER(create, &dir, "f", 0, 0, S_IFREG | 0444, nullptr, nullptr, &fid, nullptr), 0);
+  for (const auto& [user, err] : {std::pair(kAnn, 0), {kBob, EACCES}}) {
+    ActAs(user);
+    hdfsFile file = Open(fid, O_WRONLY);
+    EXPECT_EQ(Write(file, 0, std::to_string(user)), 6);
+    EXPECT_EQ(Close(file), err);
+  }
+  EXPECT_EQ(cluster.Contents("/d/f"), std::to_string(kAnn));
+}
+
 TEST_P(DaemonNames, ShowsSizesThatOthersGiveToOpenFilesAndVolumesAsAsked) {
   FuseFid fid = Create("f", "12345"), found;
   cluster.AddVolume("volume", "/d/v");
