@@ -107,6 +107,7 @@ void RpcBindingInstance::RunFinished() {
 
 void RpcBindingInstance::RememberWA(RpcWorkArea* wa, uint64_t timeoutMillis) {
   if (timed_++ == 0) KeepCallTimer();
+  wa->rememberedAt_ = rpcStartEra_;
   wa->timeoutEra_ = rpcStartEra_ + timeoutMillis / kTickMillis;
   running_[wa->timeoutEra_ % kWheelSlots].push_back(wa);
 }
@@ -142,9 +143,23 @@ void RpcBindingInstance::RunCallTimer() {
     if (*wa->options.stop) wa->callBinding->StopCall(wa);
     wa = next;
   }
+  LookForSilence();
   rpcStartEra_++;
   callTimerRuns_ = timed_ > 0 || !stoppable_.empty();
   if (callTimerRuns_) StartCallTimer();
+}
+
+// Has the log told of peers that don't answer. Most calls have the usual time-out: those that began
+// ten seconds ago, or twenty, will all end in one tick.
+void RpcBindingInstance::LookForSilence() {
+  const uint64_t timeout = RpcBinding::timeoutSeconds_ * 1000 / kTickMillis;
+  for (uint64_t ago = RpcPeer::kSilentTicks; ago < timeout; ago += RpcPeer::kSilentTicks) {
+    const uint64_t end = rpcStartEra_ + timeout - ago;
+    const auto& calls = running_[end % kWheelSlots];
+    for (RpcWorkArea* wa = calls.front(); wa; wa = calls.next(wa)) {
+      if (wa->timeoutEra_ == end) wa->callBinding->TellIfSilent(*wa);
+    }
+  }
 }
 
 // ---- Sending
@@ -203,7 +218,8 @@ std::string RpcBindingInstance::WhoIAm(const RpcPeer& peer) const {
       RPC_LOG("Could not find local IP addresses, check KIVO_SUBNETS");
     add(ips);
   }
-  header.set_port(local ? peer.listenPort_ : peer.extListenPort_);
+  const uint16_t further = server_.FurtherPort(peer.furtherPort_.value_or(0));
+  header.set_port(further ? further : local ? peer.listenPort_ : peer.extListenPort_);
   header.set_myid(server_.hostId_);
   header.set_rdmaport(server_.rdmaPort_);
   return header.SerializePartialAsString();

@@ -71,6 +71,8 @@ class RpcBindingInstance {
   // Ends the call soon after its `stop` is set.
   void WatchStop(RpcWorkArea* wa);
   void ForgetWA(RpcWorkArea* wa);
+  // In tenths of a second; stands still while no call can time out.
+  uint64_t ticks() const { return rpcStartEra_; }
 
   // Has a compression thread parse the reply to the call, which ends then.
   void OffloadDeserialize(RpcWorkArea* wa, std::span<const uint8_t> message);
@@ -122,6 +124,11 @@ class RpcBindingInstance {
   // Takes over the users that were blacklisted before the module started.
   void LoadBlacklist();
 
+  // A server knows a peer by its addresses and the port that it tells, and answers and calls on any
+  // of its connections. But in a secure cluster this process may be several peers to it: a server
+  // that it calls, and a client under each name of its cluster. So each client tells its own port.
+  void ChoosePort(RpcPeer* server, bool mayServeIt);
+
   // The peer is not, or no longer, at this address.
   void RemoveIP(RpcPeer* peer, const IpAddr& ip);
   // A client that comes back may have lost its connections without a word. Once there are as many
@@ -155,6 +162,7 @@ class RpcBindingInstance {
   void StartCallTimer();
   void KeepCallTimer();
   void RunCallTimer();
+  void LookForSilence();
   void RunToSend();
 
   static uint64_t PlaceOf(const IpAddr& ip, uint16_t port) { return ip.hash() + port; }

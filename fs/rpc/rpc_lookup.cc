@@ -129,7 +129,7 @@ RpcPeer* RpcBindingInstance::GetBindingTo(const RpcBindingRequest& request) {
                        : isSecurityEnabled || Security::GetSecurityInstance()->IsSecurityEnabled(
                                                   wanted.cluster.c_str()));
   // Others may list the servers of the process's own cluster, too.
-  if (wanted.secure && wanted.cluster.empty()) wanted.cluster = server_.clusterName_;
+  if (wanted.secure && wanted.cluster.empty()) wanted.cluster = server_.clusterName();
 
   std::lock_guard lock(wkBindingMtx);
   if (isLocalIp && !(wanted.flags & kNeverLocal) && wanted.port == wanted.listenPort &&
@@ -247,6 +247,24 @@ void RpcBindingInstance::VerifyBinding(const RpcPeer& peer, const Wanted& wanted
           peer.clusterName_.c_str(), TextOf(peer.addresses_).c_str());
   RPC_LOG("This node is now reported to belong to cluster %s and has the following IP addresses:%s",
           wanted.cluster.c_str(), TextOf(wanted.ips).c_str());
+}
+
+void RpcBindingInstance::ChoosePort(RpcPeer* server, bool mayServeIt) {
+  if (server->listenPort_ != server_.listenPort()) return;  // the caller has chosen
+  std::lock_guard lock(wkBindingMtx);
+  // The old one again, if possible: the server may have yet to notice that the client has gone.
+  size_t number = std::max<size_t>(server->furtherPort_.value_or(0), mayServeIt);
+  const auto isTaken = [&](const IpAddr& ip) {
+    const auto place = wellKnown_.find(PlaceOf(ip, server->port()));
+    return place != wellKnown_.end() &&
+           std::ranges::any_of(place->second, [&](const RpcPeer* other) {
+             return other != server && other->port() == server->port() &&
+                    Contains(other->addresses_, ip) &&
+                    (other->anon_ ? number == 0 : other->furtherPort_ == number);
+           });
+  };
+  while (std::ranges::any_of(server->addresses_, isTaken)) number++;
+  server->furtherPort_ = number;
 }
 
 void RpcBindingInstance::Forget(RpcPeer* peer, const IpAddr& ip) {

@@ -186,9 +186,11 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
     RPC_LOG("Splice Disabled");
   }
 
-  if (clusterName) clusterName_ = clusterName;
-  partOfSecureCluster =
-      clusterName && KivoClusterOptions::OfMyInstance().IsSecurityEnabled(clusterName);
+  if (clusterName) {
+    SetCluster(clusterName);
+  } else {
+    partOfSecureCluster = false;
+  }
 
   hostId_ = hostId;
   if (!hostId_) {
@@ -202,6 +204,19 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
   if (interfaces) freeifaddrs(interfaces);
   extListenPort_ = addresses_.GetExternalPorts().instances[iid_].ports[moduleIdx_];
   return 0;
+}
+
+void RpcServer::SetCluster(const std::string& name) {
+  {
+    std::lock_guard lock(clusterNameMtx_);
+    clusterName_ = name;
+  }
+  partOfSecureCluster = KivoClusterOptions::OfMyInstance().IsSecurityEnabled(name.c_str());
+}
+
+std::string RpcServer::clusterName() const {
+  std::lock_guard lock(clusterNameMtx_);
+  return clusterName_;
 }
 
 int RpcServer::ListenOn(uint16_t port, uint16_t rdmaPort) {
@@ -300,6 +315,15 @@ void RpcServer::BindToEphemeralPort(int attempts) {
   }
   RPC_TRACE(3, "client socket %d is bound to ephemeral port %d", clientBindSock_.get(), port);
   clientBindPort_ = port;
+}
+
+uint16_t RpcServer::FurtherPort(size_t number) {
+  while (furtherListeners_.size() < number) {
+    auto listener = std::make_unique<Listener>(this, PT_Regular);
+    if (listener->Open(0)) return 0;
+    furtherListeners_.push_back(std::move(listener));
+  }
+  return number ? furtherListeners_[number - 1]->port() : 0;
 }
 
 void RpcServer::ExportProgram(RpcProgram* program, int queue) {

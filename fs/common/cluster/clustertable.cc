@@ -13,6 +13,7 @@
 #include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/cluster/site_file.h"
+#include "fs/common/errors.h"
 #include "fs/common/trace/client_tracing.h"
 #include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace.h"
@@ -47,6 +48,13 @@ void SetUmask(Table& table, const char* value) {
   if (mask <= 0) return;
   Table::globalUmask = mask;
   table.umaskPresentInConf = true;
+}
+
+ClusterConfEntry SingleHost(const char* host, int port) {
+  const std::string endpoint = host + (":" + std::to_string(port));
+  ClusterConfEntry entry(endpoint);
+  entry.AddHost(endpoint);
+  return entry;
 }
 
 // The keys of the site file that concern the table, and what they do. Other readers take the rest.
@@ -131,25 +139,39 @@ void FCClusterConfParser::Init(bool initGT, bool parseConfOptions, const char* c
     }
   }
 
+  ReadClusters();
+}
+
+void FCClusterConfParser::ReadClusters() {
   std::ifstream conf;
-  if (OpenConfFile(&conf) != 0) return;
+  if (int err = OpenConfFile(&conf)) {
+    if (!GetDefaultClusterName()) {
+      TellUser("No cluster is known: " + ConfFile() + " can't be read: " + STRERROR(err));
+    }
+    return;
+  }
+  std::vector<ClusterConfEntry> clusters;
+  std::string first;  // also without an address
   int number = 0;
   for (std::string line; GetNextClusterLine(conf, &line, &number);) {
     ClusterConfEntry entry;
-    if (entry.Parse(line, FCClusterConfEntry::kMaxHosts)) {
-      Append(std::move(entry));
+    const bool isGood = entry.Parse(line, FCClusterConfEntry::kMaxHosts);
+    if (first.empty() && (isGood || entry.lacksAddresses())) first = entry.GetClusterName();
+    if (isGood) {
+      clusters.push_back(std::move(entry));
       continue;
     }
     TellUser("Line " + std::to_string(number) + " of " + ConfFile() + " is left out: " +
              (entry.lacksAddresses()
                   ? "no host of the cluster " + entry.GetClusterName() + " has an address"
                   : "it has an option that is refused, or names no host"));
-    if (entry.lacksAddresses() && !GetDefaultClusterName()) {
-      awaitedDefault_ = entry.GetClusterName();
-    }
   }
-  AddCluster("127.0.0.1", DIVAHost::kDefaultPort);
-  initSuccess = true;
+  clusters.push_back(SingleHost("127.0.0.1", DIVAHost::kDefaultPort));
+  SetClusterConfParsingDone();
+  std::lock_guard lock(clusterTableMutex_);
+  if (initSuccess.exchange(true)) return;  // another thread was faster
+  if (clusterTable_.empty()) default_ = first;
+  for (ClusterConfEntry& entry : clusters) clusterTable_.emplace_back(std::move(entry));
 }
 
 void FCClusterConfParser::ApplySetting(const char* name, const char* value) {
@@ -196,18 +218,17 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_
 }
 
 FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
-  if (!awaitedDefault_.empty()) {
-    if (!LookupCluster(awaitedDefault_.c_str())) (void)RefreshClusters();
-    return LookupCluster(awaitedDefault_.c_str());
-  }
-  std::lock_guard lock(clusterTableMutex_);
-  return clusterTable_.empty() ? nullptr : &clusterTable_.front();
+  const char* name = GetDefaultClusterName();
+  if (name == nullptr) return nullptr;
+  if (FCClusterConfEntry* entry = LookupCluster(name)) return entry;
+  (void)RefreshClusters();
+  return LookupCluster(name);
 }
 
 const char* FCClusterConfParser::GetDefaultClusterName() {
-  if (!awaitedDefault_.empty()) return awaitedDefault_.c_str();
-  const FCClusterConfEntry* entry = GetDefaultClusterEntry();
-  return entry != nullptr ? entry->GetClusterName().c_str() : nullptr;
+  std::lock_guard lock(clusterTableMutex_);
+  if (!default_.empty()) return default_.c_str();
+  return clusterTable_.empty() ? nullptr : clusterTable_.front().GetClusterName().c_str();
 }
 
 bool FCClusterConfParser::ClusterContainsIP(const char* clustername, const IpAddr& ip, int port) {
@@ -254,11 +275,7 @@ FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view lin
 }
 
 FCClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
-  if (host == nullptr || *host == 0) return nullptr;
-  const std::string endpoint = host + (":" + std::to_string(port));
-  ClusterConfEntry entry(endpoint);
-  entry.AddHost(endpoint);
-  return Append(std::move(entry));
+  return host == nullptr || *host == 0 ? nullptr : Append(SingleHost(host, port));
 }
 
 int FCClusterConfParser::ParseURI(const char* uri) {

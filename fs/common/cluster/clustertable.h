@@ -58,6 +58,10 @@ class KIVO_EXPORT FCClusterConfParser {
   FCClusterConfParser(const char* clusterConfPath, bool initGT, bool parseConfOptions,
                       const char* coreSitePath = nullptr);
 
+  // What the table begins with. Does nothing once the clusters file was read, so whoever connects
+  // and finds no default cluster can try again: a service may start before its files are there.
+  void ReadClusters();
+
   // Each returns null when there is no such cluster. Names are compared in any case.
   FCClusterConfEntry* LookupCluster(const char* cluster);
   // By the name or an address of one of its hosts. Without a port, `host` is a cluster's name.
@@ -125,7 +129,7 @@ class KIVO_EXPORT FCClusterConfParser {
   std::optional<KivoTableMappingRules> tableMappingRules;
   static inline std::atomic<int> globalUmask = 022;
 
-  bool initSuccess = false;  // the clusters file was read
+  std::atomic<bool> initSuccess = false;  // the clusters file was read
 
  private:
   void Init(bool initGT, bool parseConfOptions, const char* coreSitePath);
@@ -137,13 +141,14 @@ class KIVO_EXPORT FCClusterConfParser {
   FCClusterConfEntry* Append(ClusterConfEntry entry);
 
   const std::string localConfFile_;
-  mutable std::mutex clusterTableMutex_;  // guards the two below
+  mutable std::mutex clusterTableMutex_;  // guards what follows
   std::deque<FCClusterConfEntry> clusterTable_;
   std::string clusterConfFile_;
 
-  // The default cluster, if its hosts had no address at the start. No other takes its place: that
-  // would have the files of one cluster go to another.
-  std::string awaitedDefault_;
+  // The first cluster of the clusters file, unless the table held another before. If its hosts had
+  // no address then, no other takes its place as the default one: that would have the files of one
+  // cluster go to another. Set once.
+  std::string default_;
 
   std::atomic<time_t> lastModified_ = 0;
 };

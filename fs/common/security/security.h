@@ -142,6 +142,8 @@ class Security : public DataEncryption {
   static std::string GetUserTicketAndKeyFileLocation() { return TicketFile::UserPath(); }
   // When the file was written last, in nanoseconds; -1 while there is none.
   int64_t GetTicketUpdatedTime() const { return ticketFile_.ModifiedTime(); }
+  // After GetTicketAndKeyForCluster has found none: "PATH: why".
+  std::string TicketFileFault() const { return ticketFile_.Fault(); }
   bool IsTicketFileUpdated() const { return ticketFile_.IsUpdated(); }  // since it was read
 
   // ---- Tickets that others present
@@ -158,6 +160,8 @@ class Security : public DataEncryption {
   // The same with the blacklist of the first RPC queue, from any thread. Waits for that queue.
   [[nodiscard]] int DecryptTicketAwait(const void* encryptedTicket, int length, Ticket* ticket,
                                        const IpAddr* clientIp = nullptr) const;
+  // Whether this process has the server key that opens the ticket. Logs nothing.
+  bool HasKeyOf(std::string_view encryptedTicket) const;
   // Whether the ticket has expired, and that longer ago than `leeway` seconds.
   static bool IsTicketExpired(const Ticket& ticket, uint32_t leeway = 0);
 

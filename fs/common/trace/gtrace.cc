@@ -7,8 +7,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <map>
+#include <mutex>
 #include <utility>
 
 #include "fs/common/errors.h"
@@ -385,7 +388,24 @@ void GTrace::FlusherThread() {
   }
 }
 
+namespace {
+
+// Thousands of threads may try to connect, each of them again and again.
+bool WasJustTold(const std::string& line) {
+  using Clock = std::chrono::steady_clock;
+  static std::mutex mutex;
+  static auto& told = *new std::map<std::string, Clock::time_point>;  // guarded by the mutex
+  const Clock::time_point now = Clock::now();
+  std::lock_guard lock(mutex);
+  std::erase_if(told,
+                [=](const auto& last) { return now - last.second > std::chrono::minutes(1); });
+  return !told.try_emplace(line, now).second;
+}
+
+}  // namespace
+
 void TellUser(const std::string& line) {
+  if (WasJustTold(line)) return;
   KTRACE(Client, Err, "%.*s", static_cast<int>(line.size()), line.data());  // whole, so formatted
   GTraceSingleThread& tracer = *GT.load()->GetMyGT();
   tracer.Dump();

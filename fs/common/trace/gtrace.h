@@ -203,7 +203,7 @@ int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen);
 inline constexpr uint32_t kTraceTextLength = 256;
 
 // Logs an error that whoever starts the program has to mend, such as a setting that can't be read:
-// at once, and on standard error whatever the log is.
+// at once, and on standard error whatever the log is. The same line comes once a minute at most.
 void TellUser(const std::string& line);
 
 }  // namespace kivo::fs

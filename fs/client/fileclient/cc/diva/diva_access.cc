@@ -31,7 +31,7 @@ Task<int> DivaAccess::SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure
     err = co_await SendOnce(op, *diva, program, procedure, exchange, status);
   }
   if (err == 0) {
-    answerMillis_ = NowMillis() - start;
+    if (!needsMaster) answerMillis_ = NowMillis() - start;
     outageTold_ = false;
     if (unanswered_ != 0) {
       const uint32_t unanswered = unanswered_.exchange(0);

@@ -187,7 +187,7 @@ class DivaAccess {
 
   // Requests since the last answer. The log tells of the first, and of their number at the end.
   std::atomic<uint32_t> unanswered_ = 0;
-  std::atomic<uint64_t> answerMillis_ = 0;  // how long the last answer took
+  std::atomic<uint64_t> answerMillis_ = 0;  // how long the last answer took that any could give
   std::atomic<bool> outageTold_ = false;    // that no DIVA is usable
 
   mutable std::mutex divaMtx_;  // guards what follows

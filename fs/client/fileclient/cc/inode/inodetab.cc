@@ -325,7 +325,7 @@ Task<int> InodeTab::FlushBuffers(Op& op, Fid fid, uint64_t filesize) {
   (void)co_await inode->SendBuffers(op);
   inode->OutdateTieredTokens();
   inode->incrVersion(std::min(filesize, inode->fileSize()));  // where the file ended, it may go on
-  co_return inode->wbufErr();                                 // refusals are left to their writers
+  co_return inode->wbufErr();                                 // the open files tell refusals
 }
 
 Task<int> InodeTab::FlushBuffersOnTruncate(Op& op, Fid fid, uint64_t filesize) {

@@ -81,7 +81,8 @@ bool UidCache::Update(currentUserInfo* user, bool needsMsg, bool mayAsk) {
 
   int err = 0;
   UserPtr answer = Fetch(key, known != nullptr, &err);
-  if (!answer && !known) return true;
+  // Of a question that was cut short others learn nothing: the next one asks again.
+  if (!answer && (!known || err == ECANCELED)) return true;
   if (!answer) {
     KnownUser old = *known;
     old.despite = doubted_;
@@ -126,13 +127,14 @@ UidCache::UserPtr UidCache::Fetch(const Key& key, bool canDoWithout, int* err) {
     currentUserInfo told;
     *err = client_.cidCache_->divas().GetUserInfoFromDIVA(name.empty() ? nullptr : name.c_str(),
                                                           uid, &told, canDoWithout);
+    const bool goesOn = silentUntil_ != 0 && IsSilence(*err);
     if (*err != ECANCELED) silentUntil_ = IsSilence(*err) ? EndOfSilence() : 0;
     user.uid = told.userID;
     user.groups = std::move(told.groups);
     user.encryptedImpersonationMsg = std::move(told.encryptedImpersonationMsg);
     user.name = std::move(told.userName);
     user.exists = *err == 0;
-    if (*err != 0)
+    if (*err != 0 && !goesOn)  // a silence is told once
       KTRACE(UidCache, Err, "user resolution request to DIVA failed with err:%d", *err);
     if (*err != 0 && *err != EINVAL) return nullptr;
     if (*err != 0 && name.empty()) KTRACE(UidCache, Err, "Added Negative Uid Cache Entry %u", uid);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/proto/diva.pb.h"
@@ -176,6 +177,18 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   cluster.Heal();
   EXPECT_EQ(use(old) + use(first) + use(second), 3u);
   EXPECT_FALSE(old.known->isAwaited);
+
+  // Whose question is cut short has learnt nothing, and leaves it to the next to ask.
+  currentUserInfo next = old;
+  clock.Advance(std::chrono::seconds(2));
+  cache.Doubt(old);
+  fail(Fault::Deliver({.silent = true}));
+  {
+    const std::atomic<bool> stop = true;
+    const StopsWith stopped(&stop);
+    use(old);
+  }
+  EXPECT_EQ(use(next), 1u);
 
   // Users who have not come again make room for others.
   cluster.on<diva::ResolveUserRequest, diva::ResolveUserResponse>(

@@ -390,6 +390,10 @@ TEST_F(NamespaceTest, RecursiveRemovalStaysInItsTree) {
     EXPECT_EQ(remove(kRoot, "tree"), 0);
 
     // What seemed to be gone had only moved.
+    MakeFile(MakeDirs("/tree"), "file");
+    Fail(UnlinkProc, Fault::Status(ESTALE), 2);
+    EXPECT_EQ(remove(Find("/tree"), ""), 0);
+    EXPECT_EQ(Find("/tree/file"), Error(ENOENT));
     MakeFile(MakeDirs("/tree/x"), "file");
     Fail(UnlinkProc, Fault::Status(ESTALE), 2);
     EXPECT_EQ(remove(kRoot, "tree"), 0);

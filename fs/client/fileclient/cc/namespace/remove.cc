@@ -28,8 +28,8 @@ class TreeRemoval {
     const std::string name;  // empty: the directory itself stays
     DirectoryListing listing;
     int next = 0;  // entry of the listing's part
-    // An entry was called stale, and so taken for removed. It may have moved instead: if the
-    // directory is not empty in the end, it is read once more.
+    // An entry was called stale, and so taken for removed. It may have moved instead: unless the
+    // directory can be removed in the end, it is read once more.
     bool hadStale = false;
     bool isSecond = false;
   };
@@ -126,13 +126,14 @@ Task<int> TreeRemoval::Run(Op& op, Fid parent, std::string_view name) {
       if (levels_.empty()) co_return err;
     } else {
       const std::unique_ptr<Level> emptied = Leave();
-      if (levels_.empty() && emptied->name.empty()) co_return firstErr;
-      err = co_await ops::Rmdir(op, emptied->parent, emptied->name);
-      if (err == ENOTEMPTY && emptied->hadStale && !emptied->isSecond) {
+      const bool stays = levels_.empty() && emptied->name.empty();
+      if (!stays) err = co_await ops::Rmdir(op, emptied->parent, emptied->name);
+      if ((stays || err == ENOTEMPTY) && emptied->hadStale && !emptied->isSecond) {
         Enter(emptied->parent, emptied->name, emptied->listing.directory());
         levels_.back()->isSecond = true;
         continue;
       }
+      if (stays) co_return firstErr;
       if (levels_.empty()) co_return err;  // which tells whether all are gone
     }
     if (err == ESTALE) levels_.back()->hadStale = true;

@@ -29,6 +29,7 @@
 #include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/diva.pb.h"
+#include "fs/rpc/rpc_server.h"
 
 namespace kivo::fs {
 namespace {
@@ -120,6 +121,18 @@ int InitOnce(const ConnectOptions& options) {
   return 0;
 }
 
+// The process's table of clusters. A service may begin before its clusters file is there: whoever
+// connects then reads it, and the RPC layer learns whether to let in callers without a ticket.
+FCClusterConfParser& Clusters() {
+  FCClusterConfParser& table = *ccp;
+  if (!table.GetDefaultClusterName()) table.ReadClusters();
+  const char* name = table.GetDefaultClusterName();
+  for (RpcServer* server : g_Server[0]) {
+    if (name && server && server->clusterName().empty()) server->SetCluster(name);
+  }
+  return table;
+}
+
 // Has the default cluster tell the members of its group. A call that wants another cluster waits
 // only a few seconds for the default one, which may have to be connected to first.
 void AskForClusterGroup(FCClusterConfParser& table) {
@@ -148,7 +161,7 @@ void AskForClusterGroup(FCClusterConfParser& table) {
 
 // The cluster that the table has, perhaps after another look at where clusters are told.
 FCClusterConfEntry* FindCluster(const char* host, uint16_t port) {
-  FCClusterConfParser& table = *ccp;
+  FCClusterConfParser& table = Clusters();
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
   (void)table.RefreshClusters();  // what is not found there, others may know
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
@@ -157,6 +170,11 @@ FCClusterConfEntry* FindCluster(const char* host, uint16_t port) {
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
   return table.LookupClusterInDns(host) == 0 ? table.LookupCluster(host, port) : nullptr;
 }
+
+void TellOfUnknown(const std::string& cluster, const char* otherPlaces) {
+  TellUser("No line of " + ccp.load()->ConfFile() + " is for " + cluster + otherPlaces);
+}
+constexpr char kNorOthers[] = ", and neither the default cluster nor DNS knows it";
 
 bool IsDefault(const char* host) { return strcasecmp(host, "default") == 0; }
 
@@ -281,16 +299,30 @@ int connectCluster(const char* host, uint16_t port, ClientLease* client,
                    const ConnectOptions& options) {
   if (!host || !*host) return EINVAL;
   if (int err = init(options)) return err < 0 ? ENOENT : err;
-  FCClusterConfParser& table = *ccp;
+  FCClusterConfParser& table = Clusters();
   if (IsDefault(host)) return GetClient(table.GetDefaultClusterEntry(), client, options);
-  FCClusterConfEntry* entry = FindCluster(host, port);
-  return GetClient(entry ? entry : table.AddCluster(host, port), client, options);
+  if (FCClusterConfEntry* entry = FindCluster(host, port)) {
+    return GetClient(entry, client, options);
+  }
+  // The first cluster of an empty table would be the default one, whatever the clusters file says
+  // once it is there.
+  if (!table.GetDefaultClusterName()) return ENOENT;
+  const int err = GetClient(table.AddCluster(host, port), client, options);
+  if (err != 0) {
+    TellOfUnknown(port != 0 ? host + (':' + std::to_string(port)) : host, kNorOthers);
+  }
+  return err;
 }
 
 int GetKivClient(const char* clusterName, ClientLease* client, const ConnectOptions& options) {
   if (!clusterName || !*clusterName) return EINVAL;
   if (int err = init(options)) return err < 0 ? ENOENT : err;
-  const int err = GetClient(FindCluster(clusterName, 0), client, options);
+  FCClusterConfEntry* entry = FindCluster(clusterName, 0);
+  if (!entry) {
+    TellOfUnknown(clusterName, kNorOthers);
+    return ENOENT;
+  }
+  const int err = GetClient(entry, client, options);
   if (err == 0 && options.isTirnGateway) (*client)->isTirnGateway_ = true;
   return err;
 }
@@ -314,10 +346,15 @@ int connectKivoDBCluster(const char* hosts, ClientLease* client) {
   if (ReadDbClientConf() != 0) return ENOENT;
   if (int err = init()) return err < 0 ? ENOENT : err;
   if (!hosts) return EINVAL;
-  FCClusterConfParser& table = *ccp;
+  FCClusterConfParser& table = Clusters();
   if (IsDefault(hosts)) return GetClient(table.GetDefaultClusterEntry(), client, {});
-  FCClusterConfEntry* entry = table.LookupKivoDBCluster(hosts);
-  return GetClient(entry ? entry : table.AddKivoDBCluster(hosts), client, {});
+  if (FCClusterConfEntry* entry = table.LookupKivoDBCluster(hosts)) {
+    return GetClient(entry, client, {});
+  }
+  if (!table.GetDefaultClusterName()) return ENOENT;  // as in connectCluster
+  const int err = GetClient(table.AddKivoDBCluster(hosts), client, {});
+  if (err != 0) TellOfUnknown(hosts, "");
+  return err;
 }
 
 int connectKivoDBClusterDefault(const char* hosts, ClientLease* client) {
@@ -362,6 +399,6 @@ int RemoveAndPurgeClient(std::shared_ptr<KivClient> client) {
   return 0;
 }
 
-const char* getDefaultClusterName() { return ccp ? ccp.load()->GetDefaultClusterName() : nullptr; }
+const char* getDefaultClusterName() { return ccp ? Clusters().GetDefaultClusterName() : nullptr; }
 
 }  // namespace kivo::fs

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <future>
 #include <thread>
 
@@ -13,6 +14,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/rpc/rpc_binding.h"
+#include "fs/rpc/rpc_server.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 
@@ -109,6 +111,64 @@ TEST(ClientRegistryStart, OneClusterDoesNotWaitForAnother) {
   ClientLease client;
   EXPECT_EQ(connectCluster("quick", 0, &client), 0);
   released.set_value();
+}
+
+// One who has forgotten something finds the file in question in the log. The process goes on: what
+// is put right later is found.
+TEST(ClientRegistryStart, TheLogNamesWhatIsMissing) {
+  standin::StandInCluster cluster{{.name = "closed", .serverKey = std::string(32, 'k')}};
+  standin::KivoHome home{{&cluster}};
+  const std::string clusters = home.path() + "/conf/kivo-clusters.conf";
+  const std::string ticket = home.path() + "/ticket";
+  const std::string tables = home.path() + "/conf/dbclient.conf";
+  const std::string secure =
+      "The cluster closed is secure, as " + clusters + " does not say secure=false for it. ";
+  std::filesystem::rename(clusters, clusters + ".later");
+  std::filesystem::remove(ticket);
+  std::filesystem::remove(tables);
+
+  const auto toHost = [&](ClientLease* client) {
+    return connectCluster("127.0.0.1", cluster.diva(0).port(), client);
+  };
+  const auto nothing = [] {};
+  const auto toDefault = [](ClientLease* client) { return connectCluster("default", 0, client); };
+  const struct {
+    std::function<void()> change;
+    std::function<int(ClientLease*)> connect;
+    std::string told;
+  } cases[] = {
+      {nothing,
+       [&](ClientLease* client) {
+         EXPECT_EQ(toHost(client), ENOENT);
+         return toDefault(client);
+       },
+       "No cluster is known: " + clusters + " can't be read: No such file"},
+      {[&] { std::filesystem::rename(clusters + ".later", clusters); }, toDefault,
+       secure + "There is no ticket in " + ticket + ": No such file"},
+      {[&] { std::ofstream(ticket) << "closed damaged\n"; }, toDefault, ticket + ": it is damaged"},
+      {[&] { std::ofstream(ticket, std::ios::trunc); }, toDefault,
+       ticket + ": none is for this cluster"},
+      {nothing, [](ClientLease* client) { return connectCluster("127.0.0.1", 1, client); },
+       "No line of " + clusters + " is for 127.0.0.1:1, and neither"},
+      {nothing, [](ClientLease* client) { return connectPath("/kivo/other/a", client); },
+       "No line of " + clusters + " is for other, and neither"},
+      {nothing, [](ClientLease* client) { return connectKivoDBCluster("default", client); },
+       "Tables can't be connected to without " + tables},
+  };
+  ClientLease client, same;
+  for (const auto& c : cases) {
+    c.change();
+    testing::internal::CaptureStderr();
+    EXPECT_NE(c.connect(&client), 0) << c.told;
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_NE(log.find(c.told), log.npos) << c.told << "\nin: " << log;
+  }
+  EXPECT_TRUE(partOfSecureCluster) << "strangers could call this process";
+  home.GiveTickets();
+  EXPECT_EQ(toDefault(&client), 0);
+  EXPECT_EQ(toHost(&same), 0);
+  EXPECT_EQ(client.get(), same.get());
+  RemoveAndPurgeClient(client->shared_from_this());  // which has an eye on the ticket
 }
 
 TEST_F(ClientRegistry, UsersOfTablesNeedTheirSettings) {
