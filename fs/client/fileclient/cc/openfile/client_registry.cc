@@ -125,10 +125,12 @@ int InitOnce(const ConnectOptions& options) {
 // connects then reads it, and the RPC layer learns whether to let in callers without a ticket.
 FCClusterConfParser& Clusters() {
   FCClusterConfParser& table = *ccp;
-  if (!table.GetDefaultClusterName()) table.ReadClusters();
-  const char* name = table.GetDefaultClusterName();
+  if (table.initSuccess) return table;
+  table.ReadClusters();
   for (RpcServer* server : g_Server[0]) {
-    if (name && server && server->clusterName().empty()) server->SetCluster(name);
+    if (table.initSuccess && server && server->clusterName().empty()) {
+      server->SetCluster(table.GetDefaultClusterName());
+    }
   }
   return table;
 }
@@ -304,9 +306,6 @@ int connectCluster(const char* host, uint16_t port, ClientLease* client,
   if (FCClusterConfEntry* entry = FindCluster(host, port)) {
     return GetClient(entry, client, options);
   }
-  // The first cluster of an empty table would be the default one, whatever the clusters file says
-  // once it is there.
-  if (!table.GetDefaultClusterName()) return ENOENT;
   const int err = GetClient(table.AddCluster(host, port), client, options);
   if (err != 0) {
     TellOfUnknown(port != 0 ? host + (':' + std::to_string(port)) : host, kNorOthers);
@@ -351,7 +350,6 @@ int connectKivoDBCluster(const char* hosts, ClientLease* client) {
   if (FCClusterConfEntry* entry = table.LookupKivoDBCluster(hosts)) {
     return GetClient(entry, client, {});
   }
-  if (!table.GetDefaultClusterName()) return ENOENT;  // as in connectCluster
   const int err = GetClient(table.AddKivoDBCluster(hosts), client, {});
   if (err != 0) TellOfUnknown(hosts, "");
   return err;
