@@ -150,6 +150,11 @@ bool CidCache::IsServerAlive(int serverId) const {
   return server && server->usable();
 }
 
+int CidCache::KnownMaster(uint32_t cid) const {
+  const LockedEntry entry = containers_->Lookup(LocatedCid(cid));
+  return entry && entry->master ? entry->master->id : -1;
+}
+
 uint32_t CidCache::CountUnanswered(int serverId, bool isTold) {
   FServer* server = servers_->Get(serverId);
   if (!server) return 1;

@@ -80,11 +80,14 @@ int GroupMember::FindServer(MetaServer* server, int lastErr) {
 
 void GroupMember::LookForServer(MetaServer* server, int lastErr) {
   if (listener_.closed() || std::exchange(server->isLookedFor, true)) return;
-  listener_.partitions().RunJob({server, 0}, [this, server, lastErr] {
+  const auto look = [this, server, lastErr] {
     (void)FindServer(server, lastErr);  // the next heartbeat fails too, then
     Lock lock(mutex_);
     server->isLookedFor = false;
-  });
+  };
+  listener_.partitions().RunJob(
+      {server, 0}, look,
+      SkarelClient::MetaServerPlace(server->stream.get(), JobPlace::kHeartbeats));
 }
 
 // ---- Sending

@@ -228,8 +228,9 @@ void Subscriptions::LookUpSideBySide(TopicsByStream topics, Cause cause) {
           lookedUp_.erase({cause, its.front()->streamName});
         });
     ends.push_back(look->get_future());
-    lookUps_.Run(listener_.shared_from_this(), {first, static_cast<uint64_t>(cause)},
-                 [look] { (*look)(); });
+    lookUps_.Run(
+        listener_.shared_from_this(), {first, static_cast<uint64_t>(cause)}, [look] { (*look)(); },
+        listener_.MetaServerPlace(first->streamName));
   }
   for (const std::future<void>& end : ends) end.wait_until(patience);
 }
