@@ -38,8 +38,8 @@ class JobLanes::Threads final : public LateCrew {
   using Turns = std::vector<std::unique_ptr<Turn>>;
 
   // Turns that are stuck stop counting: all of them when another server has taken the container
-  // over, else one after a second, the next after two more, then four... So lanes that could go on
-  // never wait for long, and a server that stays silent takes few threads more.
+  // over, else one after a second, the next after two more, then four... That is for those that
+  // wait for something else, and a server that stays silent gets few threads more by it.
   struct Asked {
     std::vector<const Turn*> counted;
     std::deque<std::unique_ptr<Turn>> waiting;
@@ -129,7 +129,7 @@ void JobLanes::Threads::Looked() {
     std::lock_guard lock(mutex_);
     for (const auto& [place, master] : masters) {
       const auto at = asked_.find(place);
-      if (at == asked_.end()) continue;
+      if (at == asked_.end() || at->second.waiting.empty()) continue;
       Asked& asked = at->second;
       const int before = master == -1 ? -1 : std::exchange(asked.master, master);
       if (before != -1 && before != master) {

@@ -25,6 +25,8 @@ struct JobPlace {
   KivClient* client = nullptr;  // null for an unknown place, which has no limit
   uint32_t cid = 0;
   Purpose purpose = kAny;
+  // The consumer whose callbacks the jobs may wait for. Only its own are counted together then.
+  const void* consumer = nullptr;
   auto operator<=>(const JobPlace&) const = default;
 };
 
