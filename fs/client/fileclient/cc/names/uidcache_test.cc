@@ -149,6 +149,34 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
     clock.Advance(std::chrono::seconds(2));
   }
 
+  // While the location service is silent, one look-up in 30 seconds asks whether it is back. Who
+  // has no good leave asks every 5 seconds.
+  cache.resetCache();
+  currentUserInfo first, second{.userID = 1}, old{.userID = 2};
+  const auto use = [&](currentUserInfo& who) {
+    return cache.Update(&who, false, true) ? asks() : 0;
+  };
+  for (currentUserInfo* who : {&old, &first, &second}) use(*who);
+  clock.Advance(std::chrono::minutes(30));
+  cluster.Inject(DivaProgramId, diva::ResolveUserProc, Fault::Status(ESRCH), cluster.kAlways);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(use(first) + use(second), 1u);
+    clock.Advance(std::chrono::milliseconds(29'999));
+    EXPECT_EQ(use(first) + use(second), 0u);
+    clock.Advance(std::chrono::milliseconds(1));
+  }
+  EXPECT_TRUE(cache.Doubt(old));
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(use(old), 1u);
+    EXPECT_TRUE(old.known->isAwaited);
+    EXPECT_FALSE(cache.Doubt(old));
+    EXPECT_EQ(use(old) + use(first) + use(second), 0u);
+    clock.Advance(std::chrono::seconds(5));
+  }
+  cluster.Heal();
+  EXPECT_EQ(use(old) + use(first) + use(second), 3u);
+  EXPECT_FALSE(old.known->isAwaited);
+
   // Users who have not come again make room for others.
   cluster.on<diva::ResolveUserRequest, diva::ResolveUserResponse>(
       DivaProgramId, diva::ResolveUserProc, [](const auto& request, auto& reply, standin::Call&) {
