@@ -127,6 +127,9 @@ class Partitions {
   void Pump();
   void File(FeedBuffer& feed, State state);
   void Activate(FeedBuffer& feed);
+  // A partition as servers know it. A stream that is read under two names has two of each.
+  std::vector<FeedBuffer*> FindNamed(const KivClient& client, const Fid& stream,
+                                     StringRef seqPrefix) const;
   void Fail(FeedBuffer& feed, int err);
   void StartPause(const FeedTicket& ticket, std::chrono::milliseconds time);
   void Charge(FeedBuffer& feed, int64_t memory);
@@ -171,7 +174,7 @@ class Partitions {
 
   mutable std::mutex listenerMtx_;  // guards what follows, the fetchers and the feed buffers
   FeedMap<FeedRef> feeds_;
-  std::multimap<StringRef, FeedBuffer*> bySeqPrefix_;  // as notices name them
+  std::multimap<StringRef, FeedBuffer*> bySeqPrefix_;  // see FindNamed
   std::vector<std::unique_ptr<MessageFetcher>> fetchers_;
   size_t nextFetcher_ = 0;
   FetchBudget budget_;
