@@ -10,6 +10,8 @@ import java.util.Arrays;
  * javac -d . examples/FilesDemo.java
  * java -Djava.library.path=build/dev/fs/client FilesDemo CLUSTER
  * </pre>
+ *
+ * CLUSTER is a name of the clusters file.
  */
 public class FilesDemo {
   static final int PAGE = 8192, CHUNK = 128 * 1024, CHUNK_SIZE_BIT = 128, SIZE = 3 * CHUNK + 1000;

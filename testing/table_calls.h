@@ -3,11 +3,15 @@
 
 #include <atomic>
 #include <charconv>
+#include <chrono>
 #include <climits>
 #include <cstring>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <thread>
+#include <utility>
 #include <vector>
 
 #include "fs/common/futex.h"
@@ -191,6 +195,30 @@ inline int ScanAll(hb_scanner_t scanner, std::vector<Row>* rows) {
   }
   Await(hb_scanner_destroy, scanner);
   return err;
+}
+
+// Sends gets whose answers stay away, until the table takes no more, nor any two seconds later.
+// Returns how many it took. Each counts itself when it has ended well.
+inline int SendTooMany(hb_client_t client, std::string_view table, std::atomic<int>* ended) {
+  struct Get {
+    static void Ended(int32_t err, hb_client_t, hb_get_t handle, hb_result_t result, void* extra) {
+      const std::unique_ptr<Get> self(static_cast<Get*>(extra));
+      hb_get_destroy(handle);
+      if (err == ENOBUFS) *self->isRefused = true;  // inside the call
+      if (result) hb_result_destroy(result);
+      *self->ended += err == 0;
+    }
+    std::atomic<int>* ended;
+    bool* isRefused;
+  };
+  int taken = 0;
+  for (bool wasRefused = false, isRefused = false; !wasRefused || !isRefused;) {
+    wasRefused = std::exchange(isRefused, false);
+    if (wasRefused) std::this_thread::sleep_for(std::chrono::seconds(2));
+    hb_get_send(client, NewGet(table, "row"), &Get::Ended, new Get{ended, &isRefused});
+    taken += !isRefused;
+  }
+  return taken;
 }
 
 // Puts so many rows of 100 bytes into the family f, with up to 5,000 in flight. Returns how many

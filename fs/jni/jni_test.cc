@@ -2,6 +2,7 @@
 
 #include "fs/jni/long_trace.h"
 #include "fs/jni/native.h"
+#include "fs/jni/patience.h"
 #include "fs/jni/strings.h"
 #include "fs/jni/vm.h"
 
@@ -44,6 +45,16 @@ TEST(LongTrace, IsCutIntoPieces) {
     EXPECT_EQ(cut.back().size(), last);
   }
   EXPECT_TRUE(PiecesOf("").empty());
+}
+
+TEST(Vm, AHeapThatStaysFullHoldsUpTheFirstCallbackOnly) {
+  Patience::mostMillis_ = 150;
+  Patience first, second;
+  EXPECT_TRUE(first.Wait());
+  EXPECT_TRUE(first.Wait());
+  EXPECT_FALSE(first.Wait());
+  Patience::mostMillis_ = 3'600'000;
+  EXPECT_FALSE(second.Wait() || Patience().Wait());
 }
 
 TEST(Vm, NothingHappensWithoutOne) {

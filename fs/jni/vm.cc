@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "fs/common/trace/trace.h"
+#include "fs/jni/patience.h"
 
 namespace kivo::fs::jni {
 namespace {
@@ -50,10 +51,13 @@ int AttachThread(JavaVM* vm, bool asDaemon, JNIEnv** env) {
   return err;
 }
 
-JNIEnv* GetJniEnv() {
+JNIEnv* GetJniEnv(Patience* patience) {
   JavaVM* const vm = jvm;
   JNIEnv* env = nullptr;
-  const int err = vm ? AttachThread(vm, /*asDaemon=*/true, &env) : JNI_OK;
+  int err;
+  do {
+    err = vm ? AttachThread(vm, /*asDaemon=*/true, &env) : JNI_OK;
+  } while (err != JNI_OK && patience && patience->Wait());
   if (err == JNI_OK) return env;
   fprintf(stderr, "Failed to attach thread to JVM, error %d\n", err);
   return nullptr;

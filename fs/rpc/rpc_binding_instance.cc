@@ -203,7 +203,8 @@ std::string RpcBindingInstance::WhoIAm(const RpcPeer& peer) const {
       RPC_LOG("Could not find local IP addresses, check KIVO_SUBNETS");
     add(ips);
   }
-  header.set_port(local ? peer.listenPort_ : peer.extListenPort_);
+  const uint16_t further = server_.FurtherPort(peer.furtherPort_.value_or(0));
+  header.set_port(further ? further : local ? peer.listenPort_ : peer.extListenPort_);
   header.set_myid(server_.hostId_);
   header.set_rdmaport(server_.rdmaPort_);
   return header.SerializePartialAsString();

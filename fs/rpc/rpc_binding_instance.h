@@ -122,6 +122,11 @@ class RpcBindingInstance {
   // Takes over the users that were blacklisted before the module started.
   void LoadBlacklist();
 
+  // A server knows a peer by its addresses and the port that it tells, and answers and calls on any
+  // of its connections. But in a secure cluster this process may be several peers to it: a server
+  // that it calls, and a client under each name of its cluster. So each client tells its own port.
+  void ChoosePort(RpcPeer* server, bool mayServeIt);
+
   // The peer is not, or no longer, at this address.
   void RemoveIP(RpcPeer* peer, const IpAddr& ip);
   // A client that comes back may have lost its connections without a word. Once there are as many

@@ -249,6 +249,24 @@ void RpcBindingInstance::VerifyBinding(const RpcPeer& peer, const Wanted& wanted
           wanted.cluster.c_str(), TextOf(wanted.ips).c_str());
 }
 
+void RpcBindingInstance::ChoosePort(RpcPeer* server, bool mayServeIt) {
+  if (server->listenPort_ != server_.listenPort()) return;  // the caller has chosen
+  std::lock_guard lock(wkBindingMtx);
+  // The old one again, if possible: the server may have yet to notice that the client has gone.
+  size_t number = std::max<size_t>(server->furtherPort_.value_or(0), mayServeIt);
+  const auto isTaken = [&](const IpAddr& ip) {
+    const auto place = wellKnown_.find(PlaceOf(ip, server->port()));
+    return place != wellKnown_.end() &&
+           std::ranges::any_of(place->second, [&](const RpcPeer* other) {
+             return other != server && other->port() == server->port() &&
+                    Contains(other->addresses_, ip) &&
+                    (other->anon_ ? number == 0 : other->furtherPort_ == number);
+           });
+  };
+  while (std::ranges::any_of(server->addresses_, isTaken)) number++;
+  server->furtherPort_ = number;
+}
+
 void RpcBindingInstance::Forget(RpcPeer* peer, const IpAddr& ip) {
   auto place = wellKnown_.find(PlaceOf(ip, peer->port()));
   if (place == wellKnown_.end()) return;

@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "fs/common/errors.h"
+#include "fs/common/security/security.h"
 #include "fs/common/trace/stats.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
@@ -98,6 +99,10 @@ int RpcPeer::Connect() {
                 err == kErrNoTicket ? "is not present" : "has expired");
       return err;
     }
+    // If this process can open that ticket, it can open the peer's, too, and may serve its calls.
+    module_.ChoosePort(
+        this, Security::GetSecurityInstance()->HasKeyOf(ticketAndKeyToUse_->encryptedticket()));
+    whoIAmFlags_ = ~0u;
   }
   SetRpcDebugState();
   if (addresses.empty()) return EREMOTEIO;

@@ -85,7 +85,7 @@ class RpcPeer final : public RpcBinding,
   uint64_t number_ = 0;         // tells it from the module's other bindings
   uint32_t statIdx_ = 0;        // its entry in the module's IPStats
   IpAddr natIp_;                // where a peer behind address translation came from
-  uint16_t listenPort_ = 0;     // the port of this process that the peer is told
+  uint16_t listenPort_ = 0;     // the port of this process that the peer is told as a rule
   uint16_t extListenPort_ = 0;  // the one it is told when it is outside
   bool isONC_ = false;
   std::optional<uint32_t> rdmaKey_;  // of an ONC client that came by RDMA
@@ -178,7 +178,10 @@ class RpcPeer final : public RpcBinding,
   static inline std::atomic<uint32_t> handshakeSeconds_ = 15;
 
   ConnectState connectState_ = Disconnect;
-  uint32_t epoch_ = 0;               // a new one each time the binding connects
+  uint32_t epoch_ = 0;  // a new one each time the binding connects
+  // Which of RpcServer's further ports a secure server is told in its place, 0 for none. Chosen
+  // when this side connects.
+  std::optional<size_t> furtherPort_;
   std::vector<IpAddr> blackListed_;  // addresses that are not connected to any more
   uint32_t nextCallId_ = 0;
   List<RpcWorkArea, InRpcQueue> queue_;  // calls that no connection has taken, oldest first

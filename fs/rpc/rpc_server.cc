@@ -302,6 +302,16 @@ void RpcServer::BindToEphemeralPort(int attempts) {
   clientBindPort_ = port;
 }
 
+uint16_t RpcServer::FurtherPort(size_t number) {
+  while (furtherPorts_.size() < number) {
+    uint16_t port = 0;
+    UniqueFd socket;
+    if (BindAnyAddress("FurtherPort", &port, &socket)) return 0;
+    furtherPorts_.emplace_back(port, std::move(socket));
+  }
+  return number ? furtherPorts_[number - 1].first : 0;
+}
+
 void RpcServer::ExportProgram(RpcProgram* program, int queue) {
   assert(program->programId() != ReservedProgramId);
   program->SetCpuQ(queue);

@@ -101,6 +101,10 @@ class RpcServer {
   uint16_t listenPort() const { return listenPort_.load(std::memory_order_relaxed); }
   // The port that outgoing connections are to leave from, 0 for any.
   uint16_t clientBindPort() const { return clientBindPort_.load(std::memory_order_relaxed); }
+  // Ports that the module keeps and never listens on, by their number from 1. Each is bound when it
+  // is first asked for, on the module's thread. 0 for number 0, and while the host has none to
+  // give.
+  uint16_t FurtherPort(size_t number);
 
   // What peers are told, 0 without RDMA. The transport sets it while the module starts.
   uint16_t rdmaPort_ = 0;
@@ -140,6 +144,7 @@ class RpcServer {
   UniqueFd clientBindSock_;  // keeps clientBindPort_ ours
   GlobalDispatchWA clientBindWA_;
   std::atomic<uint16_t> clientBindPort_ = 0;
+  std::vector<std::pair<uint16_t, UniqueFd>> furtherPorts_;
   std::atomic<ProgramEntry*> programs_ = nullptr;  // the latest export first, none ever removed
 };
 

@@ -10,6 +10,9 @@
  *   fusePopulateUserInfo(fs, uid, gid, 0);                      before each request
  *   lookup_ll(fs, &root, "name", &fid, &attr);
  *
+ * The cluster knows no locks on files, and an append goes to where this process knows the end: both
+ * hold among the programs of one mount only. Two hosts that write one sqlite database damage it.
+ *
  * Any thread may call anything. A child that is forked after fuseInit can use nothing: ENOTCONN.
  *
  * Calls give 0, or -1 with errno set, unless they are marked otherwise:

@@ -6,7 +6,8 @@
 //
 // A call is the handler's from its arrival until the handler, or any other thread, has ended it
 // with one SendONCReply or ReleaseResources. Messages go in and out from the transaction id on,
-// without the mark that they have on TCP. Calls of more than 1 KiB are taken for NFS writes only.
+// without the mark that they have on TCP. Calls of more than 1 KiB are taken for NFS writes only. A
+// call to a program that nobody has exported gets no reply: its connection closes.
 //
 // Callbacks come once, on a thread of the library, and must not block there. Vectors, and what they
 // name, stay as they are until then. Results are 0 or an error number.

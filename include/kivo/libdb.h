@@ -8,8 +8,10 @@
 //   err = kivo::fs::Flush(client, table, 1);
 //   err = kivo::fs::CloseInode(client, table, true);
 //
-// The messages are those of fs/proto/dbserver.proto, installed under share/kivo: a program compiles
-// them with protoc and links them itself, against the libprotobuf-lite that the library uses.
+// The messages are those of fs/proto/dbserver.proto, installed under share/kivo. A program compiles
+// them itself, in that folder, and links them against the libprotobuf-lite that the library uses:
+//
+//   protoc -I. --cpp_out=OUT fs/proto/*.proto
 //
 // Any thread may call anything. Results are 0 or an error number, a few of them negated; EINVAL for
 // an argument that is missing. An open table belongs to the cluster where its path led, whatever

@@ -19,12 +19,13 @@
  * Codes. Calls return 0 or an error number and never set errno. A refused argument, such as a null
  * handle or output, gives EINVAL and a line in the log. A call with a callback returns 0 and
  * reports through the callback, exactly once; only a null callback makes it return EINVAL. ENOBUFS
- * there means that too much is waiting: wait for some callbacks and send again. What a server says
- * of a row comes negated (-EINVAL, -EFBIG, -EACCES, -ENOENT), and so does why none is found for it
- * (-EAGAIN, -ENODEV), but both are positive for puts and deletes.
- * ESTALE means that the table is gone; once in its life a handle opens the table anew by itself. A
- * scanner does not: each step gives ESTALE, and a new scanner finds the new table. -EFBIG from a
- * get means that the row does not fit into one reply, which holds 16 MB in all: a scan reads it.
+ * there means that too much is waiting, for threads or for this table's servers: wait for some
+ * callbacks and send again. What a server says of a row comes negated (-EINVAL, -EFBIG, -EACCES,
+ * -ENOENT), and so does why none is found for it (-EAGAIN, -ENODEV), but both are positive for puts
+ * and deletes. ESTALE means that the table is gone; once in its life a handle opens the table anew
+ * by itself. A scanner does not: each step gives ESTALE, and a new scanner finds the new table.
+ * -EFBIG from a get means that the row does not fit into one reply, which holds 16 MB in all: a
+ * scan reads it.
  *
  * Ownership. Whoever creates a handle destroys it, in any order: what still needs a client or a
  * connection keeps it working. Keys, names and values need no terminating zero and are not copied:
@@ -39,8 +40,9 @@
  * side by side. A callback may send, flush and destroy, its own handle too, but must not wait for
  * another callback. Connections, clients and admins may be shared by threads; other handles serve
  * one at a time. From a send to its callback, all calls on that handle give EINVAL. The first send
- * to a table waits while the table is opened; in the callback of a scanner's destroy, which must
- * never wait, it gets EDEADLK.
+ * to a table waits while the table is opened; so may one after a long pause, or with a family that
+ * the table is not known to have. In the callback of a scanner's destroy, which must never wait,
+ * these get EDEADLK.
  *
  * Order. There is none between sends: wait for the callback, or flush. A put or delete is stored
  * when its callback says 0, and may or may not be after an error. It waits in a buffer for some 3
@@ -53,7 +55,8 @@
  * file's hbase.table.namespace.mappings. A namespace only comes back with the results. There also:
  *
  *   fs.kivo.pool.threads             threads that send, and that call back            (10)
- *   fs.kivo.pool.queue.max_size      sends that may wait for them, 0 for any number   (10000)
+ *   fs.kivo.pool.queue.max_size      sends that may wait for them, and operations of
+ *                                    one table for its servers; 0 for any number      (10000)
  *   db.kivo.table.threshold.sec      after which a table is opened anew               (3600)
  *   db.kivo.putbuffer.threshold.sec  how long a put may wait in its buffer
  *

@@ -127,6 +127,7 @@ int32_t streams_get_end_offsets(streams_client_t client, const streams_topic_par
 
 /* ---- Producing */
 
+/* EINVAL when it can't be made; the log tells why. */
 int32_t streams_producer_create(streams_config_t config, streams_producer_t* producer);
 /* Flushes first. With nothing unanswered it returns within a second, whichever server is silent. */
 int32_t streams_producer_destroy(streams_producer_t producer);

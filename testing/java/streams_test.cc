@@ -14,7 +14,9 @@ namespace {
 
 class JavaStreams : public JavaTest {
  protected:
-  JavaStreams() { streams.SetTopic(stream, "t", 1); }
+  explicit JavaStreams(JavaVm::Options options = {}) : JavaTest({}, options) {
+    streams.SetTopic(stream, "t", 1);
+  }
 
   Streams& streams = cluster.streams();
   const Fid stream = streams.AddStream("/s", {.autoCreate = false});
@@ -73,6 +75,12 @@ TEST_F(JavaStreams, ACommitIsCompletedAlsoAfterTheClose) {
                  Procedures::kAlways);
   Java("Streams.commitAndClose");
 }
+
+struct SmallHeap : JavaStreams {
+  SmallHeap() : JavaStreams({.checked = false}) {}
+};
+
+TEST_F(SmallHeap, AnswersWaitForRoom) { Java("Streams.answerIntoAFullHeap"); }
 
 TEST_F(JavaStreams, ACallbackEndsWhereTheProducerOrTheCodeChanges) {
   Java("Streams.twoProducersInOneRow");

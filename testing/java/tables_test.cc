@@ -45,6 +45,8 @@ std::string FieldEquals(const char* name, int number) {
 
 class JavaTables : public JavaTest {
  protected:
+  explicit JavaTables(JavaVm::Options options = {}) : JavaTest({}, options) {}
+
   static TableAttr Json() {
     TableAttr attr;
     attr.set_json(true);
@@ -230,6 +232,12 @@ TEST_F(JavaTables, AFilteredScanGoesOnAfterAFailedFetch) {
   cluster.Inject(kTableServers, ScanProc, Fault::Status(EACCES));
   Java("Tables.scansOnAfterAFailure", Hex(filter.SerializeAsString()));
 }
+
+struct SmallHeap : JavaTables {
+  SmallHeap() : JavaTables({.checked = false}) {}
+};
+
+TEST_F(SmallHeap, DoneWaitsForRoom) { Java("Tables.flushesIntoAFullHeap"); }
 
 TEST_F(JavaTables, JavaMayReuseItsObjectsAndDoAnythingInDone) { Java("Tables.reusesItsObjects"); }
 

@@ -228,7 +228,7 @@ class TableClient : public Host {
       // Nobody has asked yet where the rows of this table are.
       hb_mutation_send(client_, pelq::NewPut("/far/u", kKey, kCell), &Answered, nullptr);
     }
-    return 1 + kCalls + 4 * kMany;
+    return 1 + kCalls + 4 * kMany + pelq::SendTooMany(client_, "/far/t", &g_ended);
   }
   void Use() override { PutAndGet("/t"); }
   void Close() override { EXPECT_EQ(pelq::Await(hb_client_destroy, idle_), 0); }
@@ -414,6 +414,7 @@ class SilentServer : public testing::TestWithParam<Interface> {
   const standin::KivoHome home{{&cluster},
                                {{"fs.kivo.threads", "4"},
                                 {"fs.kivo.pool.threads", "4"},
+                                {"fs.kivo.pool.queue.max_size", "3000"},
                                 {"db.kivo.putbuffer.threshold.mb", "1"}}};
 };
 

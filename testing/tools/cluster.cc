@@ -1,38 +1,5 @@
 // Runs a stand-in cluster for programs that use the library: until it is interrupted, or for as
-// long as the command runs that it is given.
-//
-//   cluster [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure] [--unrest]
-//           [--rdma] [--renewals] [--leaves SECONDS] [--leaps SECONDS] [--tier]
-//           [--silent SERVER:FROM[:SECONDS] ...] [--lose N] [--seed N] [--habit NAME=NUMBER ...]
-//           [--policy NAME ...] [--table PATH ...]
-//           [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]
-//
-// With --unrest its file servers stop, start, drop connections and lose containers all the time; it
-// wants 3 servers and 3 replicas. Where there are several servers of the location service, they
-// stop and start, too. The tablets of tables split, merge and move; the first
-// tablet of a stream, which keeps its groups, moves every few seconds.
-//
-// --silent server0:5:10 has the first file server fall silent after five seconds, for ten; without
-// the last number for good. It keeps its connections, accepts new ones and answers nothing. In the
-// same way diva0 is a server of the location service and gateway0 a tiering gateway, which --tier
-// makes. With --lose N one request in N is lost, before or after it is done; --seed chooses which;
-// a command that fails tells it.
-//
-// With --renewals the ticket for a secure cluster lasts ten seconds and is renewed every two. Its
-// holder may act for other users: for each of them the location service gives a leave that lasts an
-// hour, or as many seconds as --leaves says.
-//
-// With --rdma file data travels by RDMA, in the network of testing/rdma_network.h; where there can
-// be none, the exit status is 77. A command fails if none of its data went that way, or if it had
-// to read anything twice.
-//
-// With --leaps the clocks of the cluster and the command leap ahead by so many seconds each second.
-//
-// With --habit its servers do what is told in testing/cluster/habits.h.
-//
-// --stream makes a stream in the root directory, whose topics are created on first use.
-//
-// A setting goes into the site file of the clients, like fs.kivo.io.remoteonly=true.
+// long as the command runs that it is given. `cluster --help` tells its options.
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -56,6 +23,42 @@
 #include "testing/seal.h"
 
 using namespace kivo::fs::standin;  // NOLINT: this program is about nothing else
+
+static constexpr char kUsage[] = R"(usage: %s [OPTION ...] [SETTING=VALUE ...] [-- COMMAND ...]
+
+Runs a cluster on this host for as long as the command runs, or until it is interrupted: then it
+prints the environment with which other programs find it. A setting goes into the clients' site file,
+like fs.kivo.io.remoteonly=true.
+
+What there is
+  --table PATH          a table with the family f
+  --stream PATH:N       a stream in the root directory, whose topics, made on first use, have N
+                        partitions
+  --policy NAME         a security policy
+  --servers N           file servers (1)
+  --divas N             servers of the location service (1)
+  --replicas N          servers that have each container (1)
+  --compressor N        new files are compressed: 1 by LZF, 2 by LZ4, 3 by zlib
+  --tier                tiering gateways, to which data can be offloaded
+  --secure              clients need a ticket, and get one
+  --rdma                file data travels by RDMA, in a network of its own. The exit status is 77 where
+                        there can be none; a command fails if none of its data went that way, or if it
+                        had to read anything twice
+
+What happens to it
+  --unrest              file servers stop, start, drop connections and lose containers all the time;
+                        tablets split, merge and move. Wants 3 servers and 3 replicas
+  --silent NAME:FROM[:SECONDS]
+                        server0, diva0 or gateway0 falls silent after FROM seconds, for good or for so
+                        many: connections stay, new ones are accepted, nothing is answered
+  --lose N              one request in N is lost, before or after it is done
+  --seed N              chooses which; a command that fails tells it
+  --renewals            with --secure: the ticket lasts ten seconds and is renewed every two, and its
+                        holder may act for other users
+  --leaves SECONDS      how long each leave to do so lasts (3600)
+  --leaps SECONDS       the clocks of cluster and command leap ahead by so much each second
+  --habit NAME[=N]      servers do what testing/cluster/habits.h tells
+)";
 
 // Runs a command in this environment, open to signals. Returns its exit status.
 static int Run(char** command) {
@@ -172,6 +175,10 @@ int main(int argc, char** argv) {
   for (int i = 1; i < argc; ++i) {
     const std::string word = argv[i];
     const size_t equals = word.find('=');
+    if (word == "--help") {
+      printf(kUsage, argv[0]);
+      return 0;
+    }
     if (word == "--" && i + 1 < argc) {
       command = argv + i + 1;
       break;
@@ -220,13 +227,7 @@ int main(int argc, char** argv) {
   }
   if (!understood || (renewals && options.serverKey.empty()) ||
       (unrest && std::min(options.servers, options.replicas) < 3)) {
-    fprintf(stderr,
-            "usage: %s [--servers N] [--divas N] [--replicas N] [--compressor N] [--secure]"
-            " [--unrest] [--rdma] [--renewals] [--leaves SECONDS] [--leaps SECONDS]"
-            " [--tier] [--silent SERVER:FROM[:SECONDS] ...] [--lose N] [--seed N]"
-            " [--habit NAME=NUMBER ...] [--policy NAME ...] [--table PATH ...]"
-            " [--stream PATH:PARTITIONS ...] [SETTING=VALUE ...] [-- COMMAND ...]\n",
-            argv[0]);
+    fprintf(stderr, kUsage, argv[0]);
     return 2;
   }
 

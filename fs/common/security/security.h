@@ -158,6 +158,8 @@ class Security : public DataEncryption {
   // The same with the blacklist of the first RPC queue, from any thread. Waits for that queue.
   [[nodiscard]] int DecryptTicketAwait(const void* encryptedTicket, int length, Ticket* ticket,
                                        const IpAddr* clientIp = nullptr) const;
+  // Whether this process has the server key that opens the ticket. Logs nothing.
+  bool HasKeyOf(std::string_view encryptedTicket) const;
   // Whether the ticket has expired, and that longer ago than `leeway` seconds.
   static bool IsTicketExpired(const Ticket& ticket, uint32_t leeway = 0);
 

@@ -96,6 +96,17 @@ int Security::DecryptTicketAwait(const void* encryptedTicket, int length, Ticket
   return run ? run(check) : check();
 }
 
+bool Security::HasKeyOf(std::string_view encryptedTicket) const {
+  ServerKeyType type;
+  Key key;
+  Ticket ticket;
+  const char* const bytes = encryptedTicket.data();
+  const int length = encryptedTicket.size();
+  if (GetTicketKeyType(bytes, length, &type) != 0 || GetKey(type, &key) != 0) return false;
+  const int descriptorSize = 1 + static_cast<uint8_t>(bytes[0]);
+  return Open(key, bytes + descriptorSize, length - descriptorSize, &ticket) == 0;
+}
+
 int Security::DecryptImpersonationMsg(std::string_view encrypted, ImpersonationMsg* out) const {
   if (!out) return EINVAL;
   Key key;

@@ -349,6 +349,26 @@ class Streams extends Checks {
     consumer.CloseListener(listener, 0);
   }
 
+  static void answerIntoAFullHeap() throws Exception {
+    Producer producer = new Producer(3_600_000, null, false);
+    Events events = new Events();
+    long listener = open("g", null);
+    long[] next = {7};
+    equal(0, consumer.AssignFeeds(listener, TOPIC, FIRST));
+    equal(0, consumer.Commit(listener, TOPIC, FIRST, next, null, false, null));
+    equal(0, producer.Flush(producer.handle));  // the VM takes some room to find a native
+    SkarelProducerResult[] results = producer.send(Collections.nCopies(20_000, new Message(0, -1, T, "", "v")));
+    Thread cleaner = FullHeap.fill();
+    int committed = consumer.Commit(listener, TOPIC, FIRST, next, null, false, events);
+    int flushed = producer.Flush(producer.handle);
+    cleaner.join();
+    equal(all(0, 0), all(committed, flushed));
+    equal(next, events.await("commit")[0]);
+    check(Arrays.stream(results).allMatch(result -> result.answers == 1 && result.error == 0));
+    consumer.CloseListener(listener, 60000);
+    producer.CloseProducer(producer.handle);
+  }
+
   static void badSends() {
     Producer producer = new Producer();
     record Call(long handle, int size, int[] ends, int[] partitions, int headers) {}

@@ -93,6 +93,17 @@ class Tables extends Rows {
     equal(0, ScannerClose(client, t, scanner));
   }
 
+  static void flushesIntoAFullHeap() throws Exception {
+    boolean[] isDone = {false};
+    equal(0, FlushPuts(client, t));  // the VM takes some room to find a native
+    equal(0, send(t, with(put(ASYNC, "a", "1"), put -> put.onDone = head -> isDone[0] = true)));
+    Thread cleaner = FullHeap.fill();
+    int flushed = FlushPuts(client, t);
+    cleaner.join();
+    equal(0, flushed);
+    check(isDone[0]);
+  }
+
   static void reusesItsObjects() {
     List<String> heard = Collections.synchronizedList(new ArrayList<>());
     Consumer<KivoPut> note = head -> {

@@ -64,6 +64,16 @@ TEST(HsmLog, LinesHaveTheirFormAndFollowNoLink) {
   EXPECT_FALSE(setLogLevel("info"));
 }
 
+TEST(HsmLog, NamesTheStoreThatKeepsAKeyFileFromBeingRead) {
+  HsmHome home;
+  EXPECT_FALSE(KivoHSMClient().isFeatureEnabled());
+  const string path = home.Write("conf/tokens/kvohsm-file.conf", "left over");
+  EXPECT_TRUE(KivoHSMClient().isFeatureEnabled());
+  const string log = home.Read("logs/kivohsm.log");
+  EXPECT_EQ(log.find(path), log.rfind(path));
+  EXPECT_TRUE(log.ends_with(": " + path + "\n")) << log;
+}
+
 TEST(HsmInstallation, OnlyWholeKeysAreTakenFromKeyFiles) {
   HsmHome home;
   string key(32, 0);

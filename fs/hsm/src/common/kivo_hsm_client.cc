@@ -2,6 +2,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 
+#include <array>
 #include <cerrno>
 #include <chrono>
 #include <mutex>
@@ -31,15 +32,21 @@ struct Module {
   CK_SLOT_ID slot = 0;
 };
 
+std::string PathOf(const StoreConfiguration& store) {
+  return kivo::fs::InstallPath(store.getConfigFileName());
+}
+std::array<std::string, 2> StorePaths() {
+  return {PathOf(KMIPConfiguration()), PathOf(FileConfiguration())};
+}
+
 // Keeps the processes apart that switch the backend, which they do in one settings file: a module
 // must come up while that names its own. They lock the store, which nobody can open but its owner
 // and root: no other user can hold them up. Whoever can't have the lock goes on without it.
 class BackendLock {
  public:
   BackendLock() {
-    for (const std::string& name :
-         {KMIPConfiguration().getConfigFileName(), FileConfiguration().getConfigFileName()}) {
-      if (!store_) store_.Reset(open(kivo::fs::InstallPath(name).c_str(), O_RDONLY | O_CLOEXEC));
+    for (const std::string& path : StorePaths()) {
+      if (!store_) store_.Reset(open(path.c_str(), O_RDONLY | O_CLOEXEC));
     }
     using namespace std::chrono_literals;
     const auto limit = std::chrono::steady_clock::now() + 10s;
@@ -150,21 +157,27 @@ std::string EncryptedKey(const StoreConfiguration& config, hsm_key_type type) {
 }
 
 // What can't be looked at may be there.
-bool Exists(const StoreConfiguration& config) {
+bool Exists(const std::string& path) {
   struct stat status;
-  return stat(kivo::fs::InstallPath(config.getConfigFileName()).c_str(), &status) == 0 ||
-         errno != ENOENT;
+  return stat(path.c_str(), &status) == 0 || errno != ENOENT;
 }
-
-bool StoreExists() { return Exists(KMIPConfiguration()) || Exists(FileConfiguration()); }
 
 }  // namespace
 
 KivoHSMClient::KivoHSMClient() {
   std::lock_guard lock(g_moduleMutex);
   g_module.clients++;
+  _hsm_valid = initializeHSMifNeeded();
+  if (_hsm_valid || _hsm_config) return;
   // A store that could not be read may hold the key all the same.
-  _hsm_valid = initializeHSMifNeeded() || !StoreExists();
+  std::string stores;
+  for (const std::string& path : StorePaths()) {
+    if (Exists(path)) stores += " " + path;
+  }
+  _hsm_valid = stores.empty();
+  if (_hsm_valid) return;
+  HSM_LOG(LOG_ERR, "No key file is read, because a key store exists and can't be read:%s",
+          stores.c_str());
 }
 
 KivoHSMClient::~KivoHSMClient() {
@@ -205,7 +218,7 @@ bool KivoHSMClient::initStoreConfiguration(CK_FUNCTION_LIST_PTR p11) {
       config = std::make_unique<FileConfiguration>();
     }
     config->setSerial(serial);
-    if (config->readConfigFile() != 0) areRead &= !Exists(*config);  // it stays invalid
+    if (config->readConfigFile() != 0) areRead &= !Exists(PathOf(*config));  // it stays invalid
     if (!_isFeatureEnabledForStoreConfiguration(config.get())) continue;
     // It stays enabled if the switch fails, so that nobody falls back to a key file.
     _hsm_config = std::move(config);

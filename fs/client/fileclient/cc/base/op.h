@@ -106,6 +106,8 @@ class Op : public Driver {
   }
   // A server calls the leave to act for the user expired. Whether it is worth another try.
   Task<int> RenewLeave();
+  // It is still the old one, since the location service is silent.
+  bool AwaitsLeave();
 
   // Whose entries of the caches it may use.
   uint32_t uid() const;

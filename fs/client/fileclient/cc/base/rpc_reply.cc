@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/base/rpc_reply.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
@@ -32,7 +33,7 @@ Judgement Final(int err, bool hardMount) { return {err, MaxTries(hardMount)}; }
 
 milliseconds RandomDelay() { return milliseconds(DivaRandomBackoffMillis(100, 500)); }
 
-Judgement JudgeStatus(int status, int numTries, bool hardMount, bool waits) {
+Judgement JudgeStatus(const RpcTry& sent, int status, int numTries, bool hardMount, bool waits) {
   Judgement again{EAGAIN, numTries};
   switch (status) {
     case 0:
@@ -52,8 +53,10 @@ Judgement JudgeStatus(int status, int numTries, bool hardMount, bool waits) {
       return again;
 
     case ESTALE:  // the file may have moved with its container: look once more
-      if (numTries != 0) return Final(ESTALE, hardMount);
-      return {EAGAIN, 1, {}, Repair::kDropContainer};
+      if (numTries != 0 && (!sent.mayHaveMoved || numTries >= MaxTries(hardMount))) {
+        return Final(ESTALE, hardMount);
+      }
+      return {EAGAIN, std::max(numTries, 1), {}, Repair::kDropContainer};
 
     case kErrTiered:
     case kErrTieredVolume:
@@ -144,7 +147,7 @@ Judgement JudgeReply(const RpcTry& sent, int err, int status, int numTries, bool
     status = kErrServerRetry;
   }
   return err ? JudgeFailure(sent, err, numTries, hardMount)
-             : JudgeStatus(status, numTries, hardMount, waits);
+             : JudgeStatus(sent, status, numTries, hardMount, waits);
 }
 
 Judgement JudgeReport(int err, int report, int numTries, bool hardMount, bool waits) {

@@ -25,6 +25,9 @@ struct RpcTry {
   RpcBinding* binding = nullptr;  // where it went,
   int serverId = 0;               // and that server's place in the container location cache
   bool forceHardMount = false;    // goes on until the client closes, whatever the mount
+  // No server has called the file stale yet: the first that does is doubted, however many tries
+  // went wrong before. Else only that of the first try.
+  bool mayHaveMoved = false;
 };
 
 // Errors that no further try can mend: an expired ticket, or none.

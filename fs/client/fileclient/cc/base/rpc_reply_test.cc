@@ -84,6 +84,14 @@ TEST(JudgeReply, SeriesEndOnASoftMountOnly) {
   EXPECT_EQ(Series(Try(kRead), 0, ESTALE, kHard), (Counts{1, 10}));
   EXPECT_EQ(Series(Try(kRead), 0, ENOSYS, kHard), (Counts{1, 2, 10}));
 
+  // Another failure says nothing of where the file is.
+  RpcTry sent = Try(kRead);
+  sent.mayHaveMoved = true;
+  const Judgement moved = JudgeReply(sent, 0, ESTALE, 2, kSoft, true);
+  EXPECT_EQ(moved.repair, Repair::kDropContainer);
+  EXPECT_TRUE(TriesAgain(moved.err, moved.numTries, kSoft));
+  EXPECT_EQ(JudgeReply(sent, 0, ESTALE, 3, kSoft, true).err, ESTALE);
+
   // The last one changes nothing any more.
   const Judgement last = JudgeReply(Try(kRead), 0, ESRCH, 2, kSoft, true);
   EXPECT_EQ(last.err, EAGAIN);

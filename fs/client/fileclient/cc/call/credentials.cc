@@ -306,9 +306,13 @@ Task<int> Op::RenewLeave() {
   currentUserInfo* const user = User();
   const bool isOthers = user && !client_->IsProcessUser(*user) && client_->NeedsCluster(*user);
   if (!isOthers || !client_->ActsForOthers()) co_return false;
-  client_->uidCache_->Doubt(*user);
   hasAsked_ = false;
-  co_return true;
+  co_return client_->uidCache_->Doubt(*user);
+}
+
+bool Op::AwaitsLeave() {
+  currentUserInfo* const user = User();
+  return user && user->known && Source(user) == user->known.get() && user->known->isAwaited;
 }
 
 uint32_t Op::uid() const {

@@ -143,7 +143,8 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
               .isUpdate = call.isUpdate,
               .forceSoftMount = call.forceSoftMount,
               .needsNewer = call.needsNewer,
-              .forceHardMount = call.forceHardMount};
+              .forceHardMount = call.forceHardMount,
+              .mayHaveMoved = true};
   const bool hasTwins = call.program == FileServerProgramId && !call.needsNewer;
   const auto turnsToAnyCopy = [&] {
     return call.anyCopyIfReadOnly && cache.IsSnapOrMirror(call.fid.cid) &&
@@ -205,12 +206,18 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
         const bool isWorthATry = co_await op.RenewLeave();
         if (isWorthATry) continue;
       }
+      // No location server was there to give a new one.
+      if (reply.err == 0 && reply.status == ETIME && client.isHardMount(sent) && op.AwaitsLeave()) {
+        reply.status = kErrServerRetry;
+        hasNewLeave = false;
+      }
     } else if (numTries == MaxTries(client.isHardMount()) - 1) {
       cache.DumpCidInfo(call.fid.cid);
     }
 
     if (reply.err != 0 || reply.status != 0) turnsToAnyCopy();
     err = co_await client.HandleRpcReply(op, sent, reply.err, reply.status, &numTries);
+    if (reply.status == ESTALE) sent.mayHaveMoved = false;
     if (call.program == FileServerProgramId) timing.Log(call, describe, *sent.binding, err);
     if (reply.isUncounted && numTries == 1) numTries = 0;
     if (reply.last) co_return reply.err != 0 ? reply.err : reply.status;

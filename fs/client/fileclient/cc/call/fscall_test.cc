@@ -75,6 +75,12 @@ TEST_F(CallFileServerTest, TriesAgainAsTheServersWish) {
   EXPECT_EQ(Getattr(*client), 0);
   Fail(GetattrProc, Fault::Status(ESTALE), 2);
   EXPECT_EQ(Getattr(*client), ESTALE);
+  for (const int times : {1, 2}) {  // the file may have moved while its server was busy
+    Fail(GetattrProc, Fault::Status(kErrServerRetry));
+    Fail(GetattrProc, Fault::Status(ESTALE), times);
+    EXPECT_EQ(Getattr(*client), times == 1 ? 0 : ESTALE);
+    EXPECT_EQ(clock.TakeSleeps(), Sleeps{1000});
+  }
   for (const auto& [status, err] : {std::pair(EACCES, EACCES), {-EACCES, EACCES}, {INT_MIN, EIO}}) {
     Fail(GetattrProc, Fault::Status(status));
     EXPECT_EQ(Getattr(*client), err);

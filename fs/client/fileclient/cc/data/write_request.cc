@@ -221,7 +221,9 @@ class PieceWriter {
     return matched;
   }
 
-  void LogFailedTry(const RpcBinding& server, int err) const {
+  // A write may be refused again and again for hours: one line tells it.
+  void LogFailedTry(const RpcBinding& server, int err) {
+    if (std::exchange(toldErr_, err) == err && !isSpoilt_) return;
     const std::string fid = call_.fid.Text(), primary = inode_.primaryFid_.Text();
     KTRACE(Client, Err,
            "<DoWriteRPC: write resp for file %s, node %s, error %d, fid %s, primary fid %s, off "
@@ -260,6 +262,7 @@ class PieceWriter {
   google::protobuf::RepeatedPtrField<WriteRequestBlockInfo> plainBlocks_;  // while sealed ones go
   bool isSpoilt_ = false;  // the bytes are not those of the checksums
   bool wasPartial_ = false;
+  int toldErr_ = 0;  // what the log was told last
 };
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
@@ -15,9 +16,11 @@ namespace kivo::fs {
 Task<int> DivaAccess::SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure,
                                     const Exchange& exchange, bool needsMaster, RpcBinding** diva,
                                     int* status) {
-  if (!CurrentDiva(needsMaster, diva)) {
-    (void)co_await LookUp(op, [&] { return (*diva = GetDivaBinding(needsMaster)) != nullptr; });
+  RpcBinding* current;
+  if (!CurrentDiva(needsMaster, &current)) {
+    (void)co_await LookUp(op, [&] { return (current = GetDivaBinding(needsMaster)) != nullptr; });
   }
+  if (!*diva) *diva = current;
   *status = 0;
   if (exchange.response) exchange.response->Clear();
   if (!*diva) co_return EPIPE;
@@ -28,6 +31,7 @@ Task<int> DivaAccess::SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure
     err = co_await SendOnce(op, *diva, program, procedure, exchange, status);
   }
   if (err == 0) {
+    if (!needsMaster) answerMillis_ = NowMillis() - start;
     outageTold_ = false;
     if (unanswered_ != 0) {
       const uint32_t unanswered = unanswered_.exchange(0);
@@ -52,9 +56,23 @@ int DivaAccess::SendReqToDIVA(uint16_t program, uint16_t procedure,
                               google::protobuf::MessageLite* response, bool needsMaster,
                               RpcBinding** diva) {
   const Exchange exchange{&request, response, [](google::protobuf::MessageLite*) { return 0; }};
+  *diva = nullptr;
   int status;
   Op op;
   return op.Wait(SendReqToDIVA(op, program, procedure, exchange, needsMaster, diva, &status));
+}
+
+RpcBinding* DivaAccess::DivaBut(std::span<const RpcBinding* const> asked) const {
+  std::lock_guard lock(divaMtx_);
+  return table_.CurrentBut(asked, NowMillis());
+}
+
+// A service that is merely slow gets the time that it needs: to ask it again and again would only
+// make it slower.
+uint32_t DivaAccess::FewSeconds() const {
+  const int ofOthers = RpcBinding::timeoutSeconds_;
+  const auto twiceTheLast = static_cast<int>(answerMillis_ / 500);
+  return std::clamp(twiceTheLast, std::clamp(ofOthers / 20, 1, 5), std::clamp(ofOthers / 4, 1, 25));
 }
 
 // False when the clusters file should be looked at first.

@@ -1,5 +1,6 @@
 // The loop in which DIVAs are asked.
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <map>
 
@@ -209,9 +210,12 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
   if (policy.givesUpSoon) {
     policy.givesUp = policy.hurries = true;
     policy.maxNotReady = 3;
-    exchange.timeoutSeconds = std::min(3, RpcBinding::timeoutSeconds_.load());
   }
   bool needsMaster = policy.needsMaster;
+  // The first round of a question that any DIVA can answer, and the DIVAs that it has been to.
+  bool isFirstRound =
+      policy.anyCanAnswer && !client_.isKvStoreClient && DivaBut(std::array{DivaBut({})});
+  std::vector<const RpcBinding*> asked;
   bool allDivasChecked = false;
   int numTries = 0;
   uint64_t begin = NowMillis();
@@ -219,11 +223,29 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
   bool hasNewLeave = false;
   bool wasReset = false;
   while (true) {
-    RpcBinding* diva;
+    RpcBinding* diva = nullptr;
+    const bool hurriesOn = isFirstRound && !needsMaster;
+    if (hurriesOn) {
+      diva = DivaBut(asked);
+      if (!diva && policy.givesUpSoon) co_return policy.endsWithEagain ? EAGAIN : ETIMEDOUT;
+      if (!diva) {
+        isFirstRound = false;
+        numTries = 0;
+        begin = NowMillis();
+        continue;
+      }
+      asked.push_back(diva);
+    }
+    exchange.timeoutSeconds = policy.givesUpSoon || hurriesOn ? FewSeconds() : 0;
     int status;
     const int err = co_await SendReqToDIVA(op, policy.program, policy.procedure, exchange,
                                            needsMaster, &diva, &status);
     if (err == ECANCELED) co_return err;  // no DIVA is to blame
+    if (hurriesOn && err == ETIMEDOUT && !client_.closing) continue;
+    if (hurriesOn && err == 0) {
+      std::lock_guard lock(divaMtx_);
+      table_.StayWith(diva);
+    }
     if (err == 0 && status == ETIME && exchange.creds && !std::exchange(hasNewLeave, true)) {
       const bool isWorthATry = co_await op.RenewLeave();
       if (isWorthATry) continue;

@@ -21,6 +21,9 @@ struct DivaPolicy {
   bool allMayLackIt = false;  // or only once all of them were asked, whatever the mount
   bool needsDiva = false;     // with none in the table it ends at once, with EPIPE
   bool callerJudges = false;  // an answer is no failure, whatever its status: the result is 0
+  // A question for which every DIVA has the answer. At first each has a few seconds for it, so that
+  // a silent one holds nobody up. One that is slow is not blamed, and has its time later.
+  bool anyCanAnswer = false;
 
   // ---- More answers that are worth another try
 

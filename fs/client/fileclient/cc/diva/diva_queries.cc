@@ -96,6 +96,7 @@ std::string DivaAccess::getZkConnectString() {
   constexpr DivaPolicy kPolicy{.procedure = diva::GetZkConnectStringProc,
                                .name = "GetZkConnectStringRequest",
                                .mayBeUnknown = true,
+                               .anyCanAnswer = true,
                                .maxNotReadySecs = 9};
   diva::GetZkConnectStringRequest request;
   request.set_iptype(getIPType());
@@ -165,6 +166,7 @@ int DivaAccess::GetVolumeProperties(uint32_t volId,
                                     diva::VolumePropertiesLookupResponse* response) {
   constexpr DivaPolicy kPolicy{.procedure = diva::VolumePropertiesLookupProc,
                                .name = "VolumePropertiesLookupRequest",
+                               .anyCanAnswer = true,
                                .hurries = true,
                                .maxNotReadySecs = 9};
   diva::VolumePropertiesLookupRequest request;
@@ -218,9 +220,11 @@ int DivaAccess::GetUserInfoFromDIVA(const char* username, uint32_t uid, currentU
                                     bool canDoWithout) {
   const DivaPolicy policy{.procedure = diva::ResolveUserProc,
                           .name = "ResolveUser",
+                          .anyCanAnswer = true,
                           .retryLater = true,
                           .maxNotReadySecs = 9,
-                          .givesUpSoon = canDoWithout};
+                          .givesUpSoon = canDoWithout,
+                          .endsWithEagain = true};
   diva::ResolveUserRequest request;
   if (username) {
     request.set_username(username);
@@ -253,8 +257,9 @@ int DivaAccess::GetUserCredsFromDIVA(const char* username, const char* groupname
     const int status = StatusOf<diva::ResolveCredsResponse>(reply);
     return status == ENOENT ? 0 : status;
   };
-  int err = SendReqToDIVAWithErrorHandling(DivaProgramId, diva::ResolveCredsProc, request,
-                                           &response, /*needsMaster=*/false, getStatus);
+  DivaPolicy policy = PlainDivaPolicy(DivaProgramId, diva::ResolveCredsProc, /*needsMaster=*/false);
+  policy.anyCanAnswer = true;
+  int err = Call(policy, request, &response, getStatus);
   if (err == 0) err = response.status();
   if (err != 0) return Unresolved(err);
   if (username) *uid = response.uid();

@@ -29,6 +29,28 @@ RpcBinding* DivaTable::Current(bool needsMaster) {
   return entries_.empty() ? nullptr : entries_[Position(needsMaster)].binding;
 }
 
+RpcBinding* DivaTable::CurrentBut(std::span<const RpcBinding* const> asked, uint64_t now) const {
+  const auto wasAsked = [&](const Entry& entry) {
+    return std::ranges::any_of(entries_, [&](const Entry& port) {
+      return port.divaIndex == entry.divaIndex && std::ranges::count(asked, port.binding) != 0;
+    });
+  };
+  for (const int failures : {0, 1, 2}) {  // none, that of another port, its own
+    for (int step = 0; step < size(); ++step) {
+      const Entry& entry = entries_[(curDiva_ + step) % size()];
+      const int its = entry.IsInvalid(now) + (now - entry.portInvalidTime < kInvalidMillis);
+      if ((step == 0 || its == failures) && !wasAsked(entry)) return entry.binding;
+    }
+  }
+  return nullptr;
+}
+
+void DivaTable::StayWith(const RpcBinding* diva) {
+  if (Current(false) == diva) return;
+  const auto at = std::ranges::find(entries_, diva, &Entry::binding);
+  if (at != entries_.end()) curDiva_ = static_cast<int>(at - entries_.begin());
+}
+
 bool DivaTable::MoveOn(const RpcBinding* failed, bool moveMaster, Failure failure, uint64_t now,
                        bool hasBeenToAll, uint64_t begin) {
   if (entries_.empty()) return false;

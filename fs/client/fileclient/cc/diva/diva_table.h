@@ -55,6 +55,12 @@ class DivaTable {
   // The one to ask next; null in an empty table. While no master is known, it is tried for one.
   RpcBinding* Current(bool needsMaster);
 
+  // The current one or, if that DIVA is among the `asked`, the next of the others. Those that
+  // failed of late come last. Null when all were asked.
+  RpcBinding* CurrentBut(std::span<const RpcBinding* const> asked, uint64_t now) const;
+  // This one has answered: it is the current one from now on.
+  void StayWith(const RpcBinding* diva);
+
   // Makes the next usable one current, or the master, unless another thread has done so since
   // `failed` was asked. False when none is usable: then each has its turn, since one may be back.
   // After a round of all usable ones it gives the other ports of those that failed, too. What has

@@ -46,6 +46,26 @@ std::vector<ListedDiva> List(const std::string& reachable, const std::string& un
   return divas;
 }
 
+TEST(DivaTable, ARoundLeadsToEachDivaOnce) {
+  DivaTable table;
+  for (const char* ports : {"ab", "cd", "e"}) table.AddDiva(Bindings(ports));
+  const auto round = [&] {
+    std::string names;
+    std::vector<const RpcBinding*> asked;
+    while (const RpcBinding* next = table.CurrentBut(asked, kNow)) {
+      asked.push_back(next);
+      names += NameOf(next);
+    }
+    return names;
+  };
+  EXPECT_EQ(round(), "ace");
+  table.StayWith(Named('c'));
+  EXPECT_EQ(round(), "cea");
+  // Its other port may do, but those that have not failed come first.
+  EXPECT_TRUE(table.MoveOn(Named('c'), false, kRefused, kNow));
+  EXPECT_EQ(round(), "ead");
+}
+
 TEST(DivaTable, GoesOnToTheNextUsableDiva) {
   DivaTable table;
   table.AddDiva(Bindings("ab"));  // two ports of one DIVA

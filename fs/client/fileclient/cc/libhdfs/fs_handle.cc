@@ -5,7 +5,6 @@
 
 #include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/client/process_init.h"
-#include "fs/client/fileclient/cc/names/uidcache.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
 #include "fs/common/export.h"
 #include "fs/common/security/security.h"
@@ -120,7 +119,6 @@ KIVO_EXPORT int hdfsDisconnect(hdfsFS fs) {
   if (IsForkedChild()) return Report(ENOTCONN);
   if (!fs || !fs->client) return Refuse("NULL fs");
   const NotCancelled untilClosed;
-  fs->client->uidCache_->resetCache();
   apiCommonClearIdTables();
   delete fs;
   return 0;

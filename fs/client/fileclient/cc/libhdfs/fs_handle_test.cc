@@ -4,6 +4,8 @@
 
 #include <deque>
 
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
 #include "include/kivo/hdfs.h"
 #include "testing/cluster/side_by_side.h"
 
@@ -32,6 +34,38 @@ TEST_F(FsHandle, ServesItsUserForLongerThanALeaveLasts) {
   EXPECT_EQ(hdfsCreateDirectory(fs, "/early"), 0);
   cluster.callers().EndLeaves();
   EXPECT_EQ(hdfsCreateDirectory(fs, "/late"), 0);
+  hdfsDisconnect(fs);
+}
+
+// A hard mount waits for the leave as for everything else that servers which are away would give.
+TEST_F(FsHandle, WaitsForALeaveUntilTheLocationServiceIsBack) {
+  const hdfsFS fs = hdfsConnectAsUser("default", 0, "daemon");
+  const hdfsFile file = hdfsOpenFile(fs, "/file", O_WRONLY, 0, 0, 0);
+  ASSERT_TRUE(file);
+  cluster.habits.judgeData = 1;
+  cluster.diva(0).Stop();
+  cluster.callers().EndLeaves();
+  std::jthread mends([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+    cluster.diva(0).Start();
+    AdvanceClock(std::chrono::seconds(5));
+  });
+  EXPECT_EQ(hdfsWrite(fs, file, "late", 4), 4);
+  EXPECT_EQ(hdfsFlush(fs, file), 0);
+  EXPECT_EQ(hdfsCloseFile(fs, file), 0);
+  EXPECT_EQ(cluster.Contents("/file"), "late");
+  hdfsDisconnect(fs);
+}
+
+TEST_F(FsHandle, NobodyIsAskedAboutBecauseAnotherDisconnects) {
+  const hdfsFS fs = hdfsConnectAsUser("default", 0, "daemon");
+  const auto asked = [&] {
+    EXPECT_EQ(hdfsExists(fs, "/"), 0);
+    return cluster.calls(kivo::fs::DivaProgramId, kivo::fs::diva::ResolveUserProc);
+  };
+  const uint64_t before = asked();
+  hdfsDisconnect(hdfsConnect("default", 0));
+  EXPECT_EQ(asked(), before);
   hdfsDisconnect(fs);
 }
 

@@ -270,7 +270,7 @@ class CidCache {
                                  bool quiet = false, bool needTirnGwInfo = false);
   Task<int> TryToFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry, bool quiet,
                            bool needTirnGwInfo);
-  Task<int> AskForContainers(Op& op, const DivaPolicy& policy, std::span<const uint32_t> cids,
+  Task<int> AskForContainers(Op& op, DivaPolicy policy, std::span<const uint32_t> cids,
                              diva::ContainerLookupResponse* response, bool needTirnGwInfo = false);
   void UpdateTirnGwInfo(const FServer& server, const GatewayInfo& gateway);
   [[nodiscard]] int ServersWithGateways(const char* caller, uint32_t cid,

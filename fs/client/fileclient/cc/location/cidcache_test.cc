@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <functional>
+#include <future>
 #include <random>
 #include <thread>
 
@@ -9,6 +12,7 @@
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
+#include "fs/proto/clientdebug.pb.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -112,6 +116,76 @@ TEST_F(CidCacheTest, AContainerIsLookedUpWhenItIsNotKnownOrTooOld) {
   EXPECT_EQ(Read(kSnapshot), 0);
   EXPECT_TRUE(cache.IsSnapOrMirror(kSnapshot));
   EXPECT_EQ(cache.GetRWCid(kRoot + 1), 0u);
+}
+
+struct ThreeDivas : testing::Test {
+  ThreeDivas() { RpcBinding::timeoutSeconds_ = 20; }
+  ~ThreeDivas() override { RpcBinding::timeoutSeconds_ = 300; }
+
+  uint64_t lookups() const { return cluster.calls(DivaProgramId, diva::ContainerLookupProc); }
+  int LookUp() {
+    RpcBinding* binding;
+    int id;
+    cache.RemoveEntryForCid(kRoot);
+    return cache.GetBinding(kRoot, false, &binding, &id);
+  }
+
+  StandInCluster cluster{{.divas = 3}};
+  KivoHome home{{&cluster}};
+  const std::shared_ptr<KivClient> client = OpenTestClient();
+  CidCache& cache = *client->cidCache_;
+  DivaAccess& divas = cache.divas();
+};
+
+TEST_F(ThreeDivas, ASilentOneHoldsUpNoQuestionThatTheOthersCanAnswer) {
+  const int port = divas.GetDivaBinding(/*needsMaster=*/false)->port();
+  for (int i : {0, 1, 2}) {
+    if (cluster.diva(i).port() == port) cluster.diva(i).Freeze();
+  }
+  const std::function<int()> questions[] = {
+      [&] { return LookUp(); },
+      [&] {
+        diva::ContainerLookupResponse response;
+        return cache.getContainerInfo(std::array{kRoot}, &response);
+      },
+      [&] {
+        uint32_t cid;
+        return cache.GetCidForVolume("unknown", VolLinkAttrTypeDefault, &cid) == ENOENT ? 0 : -1;
+      },
+      [&] { return divas.getZkConnectString().empty() ? -1 : 0; },
+      [&] {
+        diva::VolumePropertiesLookupResponse response;
+        return divas.GetVolumeProperties(10, &response);
+      },
+      [&] {
+        currentUserInfo user;
+        return divas.GetUserInfoFromDIVA("root", 0, &user);
+      },
+      [&] {
+        uint32_t uid;
+        return divas.GetUserCredsFromDIVA("root", nullptr, &uid, nullptr);
+      },
+  };
+  const auto start = std::chrono::steady_clock::now();
+  std::vector<std::future<int>> results;
+  for (const auto& ask : questions) results.push_back(std::async(std::launch::async, ask));
+  for (auto& result : results) EXPECT_EQ(result.get(), 0) << &result - results.data();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, seconds(15));
+  GetDivaInfoResponse info;  // and is not left alone for being slow
+  EXPECT_EQ(divas.FillDivaInfo(0, &info), 0);
+  for (const DivaEntryInfo& diva : info.divainfo()) EXPECT_TRUE(diva.valid()) << diva.port();
+}
+
+TEST_F(ThreeDivas, SlowOnesAreAskedOnceMoreAndThenGivenTheirTime) {
+  cluster.Inject(DivaProgramId, diva::ContainerLookupProc,
+                 Fault::Delay(std::chrono::milliseconds(1500)), Procedures::kAlways);
+  EXPECT_EQ(LookUp(), 0);
+  EXPECT_EQ(lookups(), 4u);
+  // That the master is quick says nothing of them.
+  diva::ClusterInfoResponse response;
+  EXPECT_EQ(divas.getClusterInfo(&response, /*diskUsageOnly=*/true), 0);
+  EXPECT_EQ(LookUp(), 0);
+  EXPECT_EQ(lookups(), 5u);
 }
 
 TEST_F(CidCacheTest, OneThreadLooksUpForAllWhoAsk) {

@@ -94,14 +94,14 @@ Task<int> CidCache::TryToFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEn
   co_return err;
 }
 
-Task<int> CidCache::AskForContainers(Op& op, const DivaPolicy& policy,
-                                     std::span<const uint32_t> cids,
+Task<int> CidCache::AskForContainers(Op& op, DivaPolicy policy, std::span<const uint32_t> cids,
                                      diva::ContainerLookupResponse* response, bool needTirnGwInfo) {
   diva::ContainerLookupRequest request;
   request.mutable_containerid()->Add(cids.begin(), cids.end());
   request.set_iptype(client_.getIPType());
   request.set_needtirngwinfo(needTirnGwInfo || client_.isTirnGateway_);
   request.set_ipv6support(true);
+  policy.anyCanAnswer = !request.needtirngwinfo();
   if (int err = op.AddCredentials(request.mutable_creds())) co_return err;
   Task<int> call = divas_->Call(
       op, policy,

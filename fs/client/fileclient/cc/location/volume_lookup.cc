@@ -16,8 +16,10 @@
 namespace kivo::fs {
 namespace {
 
-constexpr DivaPolicy kRootLookup{
-    .procedure = diva::ContainerRootLookupProc, .name = "ContainerRootLookup", .hurries = true};
+constexpr DivaPolicy kRootLookup{.procedure = diva::ContainerRootLookupProc,
+                                 .name = "ContainerRootLookup",
+                                 .anyCanAnswer = true,
+                                 .hurries = true};
 
 }  // namespace
 

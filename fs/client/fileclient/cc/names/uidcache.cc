@@ -17,22 +17,30 @@ namespace {
 // While one asks, and when no answer comes, the old one is good for so long.
 constexpr uint64_t kGraceMillis = 5000;
 constexpr uint64_t kJustNowMillis = 1000;
+// While the location service is silent, it is tried so often.
+constexpr uint64_t kSilenceMillis = 30'000;
 // It is asked again about a name, or by this host about anybody, that was not known.
 constexpr uint64_t kUnknownHereMillis = 2000;
 
 std::atomic<uint64_t> g_numbers = 0;
 
 uint64_t LifetimeMillis() { return ClientSettings().uidCacheTimeoutSeconds * 1000; }
+uint64_t EndOfSilence() { return NowMillis() + std::min(kSilenceMillis, LifetimeMillis()); }
+// No location server was there to answer, or none is ready.
+bool IsSilence(int err) { return err == EAGAIN || err == ESRCH || err == EROFS; }
 
 }  // namespace
 
 UidCache::UidCache(KivClient& client) : client_(client), id_(++g_numbers) {}
 
 bool UidCache::IsYoung(const KnownUser* known, bool needsMsg) const {
-  return known && known->cache == id_ && known->resets == resets_.load(std::memory_order_acquire) &&
-         !IsDoubted(*known) &&
-         (!needsMsg || !known->exists || !known->encryptedImpersonationMsg.empty()) &&
-         NowMillis() < known->until;
+  const bool isOfUse = known && known->cache == id_ &&
+                       known->resets == resets_.load(std::memory_order_acquire) &&
+                       !IsDoubted(*known) &&
+                       (!needsMsg || !known->exists || !known->encryptedImpersonationMsg.empty());
+  if (!isOfUse) return false;
+  const uint64_t now = NowMillis();
+  return now < known->until || (known->exists && known->answer > doubted_ && now < silentUntil_);
 }
 
 bool UidCache::IsDoubted(const KnownUser& known) const {
@@ -59,27 +67,27 @@ bool UidCache::Update(currentUserInfo* user, bool needsMsg, bool mayAsk) {
   const Key key = KeyOf(*user);
   std::unique_lock lock(mutex_);
   const auto found = users_.find(key);
-  if (found != users_.end() && IsYoung(found->second.get(), needsMsg)) {
-    known = found->second;
-    return true;
-  }
   if (found != users_.end()) known = found->second;
+  if (IsYoung(known.get(), needsMsg)) return true;
   if (known && (known->cache != id_ || !known->exists)) known.reset();
   if (!mayAsk) return false;
   // One thread asks; the others go on with what was good a moment ago.
   if (found != users_.end() && known && (!needsMsg || !known->encryptedImpersonationMsg.empty())) {
     found->second = GoodFor(*known, kGraceMillis);
   }
+  if (silentUntil_ != 0) silentUntil_ = EndOfSilence();
   const uint64_t resets = resets_;
   lock.unlock();
 
   int err = 0;
   UserPtr answer = Fetch(key, known != nullptr, &err);
-  if (!answer && !known) return true;
+  // Of a question that was cut short others learn nothing: the next one asks again.
+  if (!answer && (!known || err == ECANCELED)) return true;
   if (!answer) {
     KnownUser old = *known;
     old.despite = doubted_;
     old.resets = resets;
+    old.isAwaited = IsSilence(err);
     answer = GoodFor(std::move(old), kGraceMillis);
   }
   Keep(key, answer, resets);
@@ -96,16 +104,18 @@ void UidCache::Keep(const Key& key, const UserPtr& user, uint64_t resets) {
   if (!last || last->answer <= user->answer) last = user;
 }
 
-void UidCache::Doubt(const currentUserInfo& user) {
-  if (!user.known) return;
+bool UidCache::Doubt(const currentUserInfo& user) {
+  if (!user.known) return true;
   std::lock_guard lock(mutex_);
   doubted_ = std::max(doubted_.load(), user.known->answer);
   // What somebody else was told since may be as old, unless that was just now.
   const auto found = users_.find(KeyOf(user));
-  if (found == users_.end()) return;
-  const KnownUser& last = *found->second;
-  const bool isNew = last.until + kJustNowMillis > NowMillis() + LifetimeMillis();
-  if (!isNew) doubted_ = std::max(doubted_.load(), last.answer);
+  if (found != users_.end()) {
+    const KnownUser& last = *found->second;
+    const bool isNew = last.until + kJustNowMillis > NowMillis() + LifetimeMillis();
+    if (!isNew) doubted_ = std::max(doubted_.load(), last.answer);
+  }
+  return IsDoubted(*user.known);
 }
 
 // Null when it can't be said whether there is such a user. With `canDoWithout` it does not wait
@@ -117,12 +127,14 @@ UidCache::UserPtr UidCache::Fetch(const Key& key, bool canDoWithout, int* err) {
     currentUserInfo told;
     *err = client_.cidCache_->divas().GetUserInfoFromDIVA(name.empty() ? nullptr : name.c_str(),
                                                           uid, &told, canDoWithout);
+    const bool goesOn = silentUntil_ != 0 && IsSilence(*err);
+    if (*err != ECANCELED) silentUntil_ = IsSilence(*err) ? EndOfSilence() : 0;
     user.uid = told.userID;
     user.groups = std::move(told.groups);
     user.encryptedImpersonationMsg = std::move(told.encryptedImpersonationMsg);
     user.name = std::move(told.userName);
     user.exists = *err == 0;
-    if (*err != 0)
+    if (*err != 0 && !goesOn)  // a silence is told once
       KTRACE(UidCache, Err, "user resolution request to DIVA failed with err:%d", *err);
     if (*err != 0 && *err != EINVAL) return nullptr;
     if (*err != 0 && name.empty()) KTRACE(UidCache, Err, "Added Negative Uid Cache Entry %u", uid);

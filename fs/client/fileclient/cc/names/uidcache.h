@@ -26,6 +26,8 @@ struct KnownUser {
   std::string encryptedImpersonationMsg = {};  // the cluster's leave to act for the user, or empty
   std::string name = {};
   bool exists = true;  // else there is no such user, which is remembered as well
+  // It is an old answer: when the user was asked about last, the location service was silent.
+  bool isAwaited = false;
 
   // ---- For the cache
   uint64_t answer = 0;  // its number: later ones are younger
@@ -48,8 +50,8 @@ class UidCache {
   // Whether that would change nothing.
   bool IsUpToDate(const currentUserInfo& user) const;
   // A server calls the leave in user.known expired. So are all that are older: each is asked for
-  // anew before its next use.
-  void Doubt(const currentUserInfo& user);
+  // anew before its next use. False when that was just tried, and brought nothing.
+  bool Doubt(const currentUserInfo& user);
   // Asks about a user, whatever is known. Null, with the error, when there is no such one.
   std::shared_ptr<const KnownUser> Ask(uint32_t uid, const std::string& name, int* err);
 
@@ -73,6 +75,8 @@ class UidCache {
   const uint64_t id_;  // no other cache of the process ever has it
   std::atomic<uint64_t> resets_ = 0;
   std::atomic<uint64_t> doubted_ = 0;  // the last answer that is
+  // While the location service is silent: when one look-up asks again, in milliseconds. Else 0.
+  std::atomic<uint64_t> silentUntil_ = 0;
 
   std::mutex mutex_;  // guards what follows, and changes of the resets
   std::map<Key, UserPtr> users_;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/proto/diva.pb.h"
@@ -148,6 +149,46 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
     EXPECT_EQ(asks(), 1u);
     clock.Advance(std::chrono::seconds(2));
   }
+
+  // While the location service is silent, one look-up in 30 seconds asks whether it is back. Who
+  // has no good leave asks every 5 seconds.
+  cache.resetCache();
+  currentUserInfo first, second{.userID = 1}, old{.userID = 2};
+  const auto use = [&](currentUserInfo& who) {
+    return cache.Update(&who, false, true) ? asks() : 0;
+  };
+  for (currentUserInfo* who : {&old, &first, &second}) use(*who);
+  clock.Advance(std::chrono::minutes(30));
+  cluster.Inject(DivaProgramId, diva::ResolveUserProc, Fault::Status(ESRCH), cluster.kAlways);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(use(first) + use(second), 1u);
+    clock.Advance(std::chrono::milliseconds(29'999));
+    EXPECT_EQ(use(first) + use(second), 0u);
+    clock.Advance(std::chrono::milliseconds(1));
+  }
+  EXPECT_TRUE(cache.Doubt(old));
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(use(old), 1u);
+    EXPECT_TRUE(old.known->isAwaited);
+    EXPECT_FALSE(cache.Doubt(old));
+    EXPECT_EQ(use(old) + use(first) + use(second), 0u);
+    clock.Advance(std::chrono::seconds(5));
+  }
+  cluster.Heal();
+  EXPECT_EQ(use(old) + use(first) + use(second), 3u);
+  EXPECT_FALSE(old.known->isAwaited);
+
+  // Whose question is cut short has learnt nothing, and leaves it to the next to ask.
+  currentUserInfo next = old;
+  clock.Advance(std::chrono::seconds(2));
+  cache.Doubt(old);
+  fail(Fault::Deliver({.silent = true}));
+  {
+    const std::atomic<bool> stop = true;
+    const StopsWith stopped(&stop);
+    use(old);
+  }
+  EXPECT_EQ(use(next), 1u);
 
   // Users who have not come again make room for others.
   cluster.on<diva::ResolveUserRequest, diva::ResolveUserResponse>(

@@ -389,6 +389,19 @@ TEST_F(NamespaceTest, RecursiveRemovalStaysInItsTree) {
     EXPECT_NE(Find("/tree/x/file"), Error(ENOENT));
     EXPECT_EQ(remove(kRoot, "tree"), 0);
 
+    // What seemed to be gone had only moved.
+    MakeFile(MakeDirs("/tree"), "file");
+    Fail(UnlinkProc, Fault::Status(ESTALE), 2);
+    EXPECT_EQ(remove(Find("/tree"), ""), 0);
+    EXPECT_EQ(Find("/tree/file"), Error(ENOENT));
+    MakeFile(MakeDirs("/tree/x"), "file");
+    Fail(UnlinkProc, Fault::Status(ESTALE), 2);
+    EXPECT_EQ(remove(kRoot, "tree"), 0);
+    MakeFile(MakeDirs("/tree/x"), "file");
+    Fail(UnlinkProc, Fault::Status(ESTALE), 4);
+    EXPECT_EQ(remove(kRoot, "tree"), ENOTEMPTY);
+    EXPECT_EQ(remove(kRoot, "tree"), 0);
+
     // A directory that is said to lie within itself.
     const Fid circle = MakeDirs("/tree/y");
     Fail(ReaddirProc, Fault::Alter<ReaddirResponse>([&](ReaddirResponse& reply, auto&) {

@@ -1,5 +1,7 @@
 // Removal of files, directories and whole trees.
 
+#include <cerrno>
+
 #include "fs/client/fileclient/cc/namespace/entries.h"
 #include "fs/client/fileclient/cc/namespace/listing.h"
 
@@ -26,6 +28,10 @@ class TreeRemoval {
     const std::string name;  // empty: the directory itself stays
     DirectoryListing listing;
     int next = 0;  // entry of the listing's part
+    // An entry was called stale, and so taken for removed. It may have moved instead: unless the
+    // directory can be removed in the end, it is read once more.
+    bool hadStale = false;
+    bool isSecond = false;
   };
 
   void Enter(const Fid& parent, std::string_view name, const Fid& directory) {
@@ -120,10 +126,17 @@ Task<int> TreeRemoval::Run(Op& op, Fid parent, std::string_view name) {
       if (levels_.empty()) co_return err;
     } else {
       const std::unique_ptr<Level> emptied = Leave();
-      if (levels_.empty() && emptied->name.empty()) co_return firstErr;
-      err = co_await ops::Rmdir(op, emptied->parent, emptied->name);
+      const bool stays = levels_.empty() && emptied->name.empty();
+      if (!stays) err = co_await ops::Rmdir(op, emptied->parent, emptied->name);
+      if ((stays || err == ENOTEMPTY) && emptied->hadStale && !emptied->isSecond) {
+        Enter(emptied->parent, emptied->name, emptied->listing.directory());
+        levels_.back()->isSecond = true;
+        continue;
+      }
+      if (stays) co_return firstErr;
       if (levels_.empty()) co_return err;  // which tells whether all are gone
     }
+    if (err == ESTALE) levels_.back()->hadStale = true;
     if (err == 0 || err == ENOENT || err == ESTALE) continue;
     if (!goOn_) co_return err;
     if (firstErr == 0) firstErr = err;

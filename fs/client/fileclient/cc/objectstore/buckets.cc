@@ -351,7 +351,8 @@ int ObjectStore::removeS3Bucket(const std::string& name, const std::string& doma
   err = sendBucketDeleteToDiva(domain, known.bucketprops().accountname(), name);
   // Not known any more: the answer to an earlier try was lost.
   if (err != 0 && err != ENOENT) {
-    if (CheckRegistered(client(), domain, name, directory) == 0) departure.TakeBack();
+    // While nobody can tell, the bucket may be alive, and its users look for it here.
+    if (CheckRegistered(client(), domain, name, directory) != ENOENT) departure.TakeBack();
     return err;
   }
   if (gone != 0) return failed(gone);

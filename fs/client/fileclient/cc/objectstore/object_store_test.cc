@@ -257,21 +257,29 @@ TEST_F(ObjectStoreTest, AVolumeCountsOnceItIsMountedWhereItBelongs) {
 
 TEST_F(ObjectStoreTest, AFailedRemovalLeavesTheBucketOrItsNameFree) {
   ASSERT_EQ(MakeAccount(), 0);
-  for (const Fault& fault : {Fault::Status(EACCES), Fault::Drop()}) {
+  const struct {
+    Fault fault;
+    int program = Procedures::kAny;
+    int times = 1;
+  } faults[] = {{Fault::Status(EACCES)},
+                {Fault::Drop()},
+                {Fault::Status(EACCES), standin::kAccountServers, Procedures::kAlways}};
+  for (const auto& [fault, program, times] : faults) {
     std::atomic<bool> isHit = true;
     for (int skip = 0; isHit; ++skip) {
-      SCOPED_TRACE(std::to_string(fault.status) + " at " + std::to_string(skip));
+      SCOPED_TRACE(testing::Message()
+                   << fault.status << " at " << skip << ", " << times << " times");
       ASSERT_EQ(MakeBucket("b", "/p"), 0) << error_;
       ASSERT_EQ(CountRows("/p/b/olt"), 0u);
       ASSERT_EQ(PutObject("/p/b/olt", "object"), 0);
       isHit = false;
-      cluster_.Inject(Procedures::kAny, Procedures::kAny,
+      cluster_.Inject(program, Procedures::kAny,
                       {fault.status,
-                       [&](standin::Call& call) {
+                       [&, after = fault.after](standin::Call& call) {
                          isHit = true;
-                         if (fault.after) fault.after(call);
+                         if (after) after(call);
                        }},
-                      1, skip);
+                      times, skip);
       const int err = RemoveBucket("b");
       cluster_.Heal();
       if (With([&] { return store_.buckets.empty(); })) continue;

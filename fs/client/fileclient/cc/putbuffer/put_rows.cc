@@ -96,7 +96,7 @@ int TableInode::FlushPutBuffers(uint64_t streamId) {
 Task<int> ops::FlushRange(Op& op, Inode& table, StringRef key) {
   TableWriter* writer = TableWriter::IfBusy(table);
   if (!writer) co_return 0;
-  const PutBufferList buffers = writer->SealRange(key);
+  const PutBufferList buffers = writer->SealRange({&key, 1});
   int told;
   co_return co_await writer->WaitFor(op, buffers, &told);
 }
@@ -117,7 +117,7 @@ Task<int> ops::FlushBeforeScan(Op& op, Inode& table, StringRef start, StringRef 
 int TableInode::FlushRange(StringRef key) {
   TableWriter* writer = TableWriter::IfBusy(*this);
   int told;
-  return writer ? Await(inode(), writer->SealRange(key), &told) : 0;
+  return writer ? Await(inode(), writer->SealRange({&key, 1}), &told) : 0;
 }
 
 int TableInode::FlushSpecificPutBuffers(PutBufferList* pbufs, bool shouldBlock) {

@@ -340,16 +340,26 @@ PutBufferList TableWriter::SealAll() {
   return SealChosen([](const DbClntPutBuffer&) { return true; });
 }
 
-// Every get comes here, so the open buffers are searched and not walked.
-PutBufferList TableWriter::SealRange(StringRef key) {
+// Every get comes here, so the open buffers are searched and not walked, and many keys don't keep
+// the writers from the lock for long.
+PutBufferList TableWriter::SealRange(std::span<const StringRef> sortedKeys) {
   std::lock_guard lock(mutex_);
   PutBufferList chosen;
   for (const auto& [ticket, buffer] : sealed_) {
-    if (buffer->range.Holds(key)) chosen.push_back(buffer);
+    const auto key = std::ranges::lower_bound(sortedKeys, StringRef(buffer->range.startKey));
+    if (key != sortedKeys.end() && buffer->range.Holds(*key)) chosen.push_back(buffer);
   }
   for (const auto& [uid, ranges] : open_) {
-    const auto found = FindFirstInRange(ranges, key, &RangeOf);
-    if (found != ranges.end() && key >= found->first) chosen.push_back(found->second);
+    for (auto key = sortedKeys.begin(); key != sortedKeys.end();) {
+      const auto found = FindFirstInRange(ranges, *key, &RangeOf);
+      if (found == ranges.end()) break;
+      const auto& [startKey, endKey] = found->second->range;
+      const bool isHeld = *key >= startKey;
+      if (isHeld) chosen.push_back(found->second);
+      if (isHeld && endKey.empty()) break;
+      // On to the first key behind the buffer, or to the first that it may hold.
+      key = std::lower_bound(key, sortedKeys.end(), StringRef(isHeld ? endKey : startKey));
+    }
   }
   for (const PutBufferRef& buffer : chosen) SealLocked(buffer);
   return chosen;

@@ -40,7 +40,7 @@ class TableWriter {
 
   // Each of these seals buffers, and returns them with the others of their kind that are not done.
   PutBufferList SealAll();
-  PutBufferList SealRange(StringRef key);
+  PutBufferList SealRange(std::span<const StringRef> sortedKeys);  // that may hold one of them
   PutBufferList SealStream(uint64_t streamId);
   void Seal(const PutBufferList& buffers);
   void SealOlderThan(uint32_t seconds);

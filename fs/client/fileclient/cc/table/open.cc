@@ -3,6 +3,8 @@
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/namespace/ops.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -12,50 +14,61 @@ namespace {
 bool IsGone(int err) { return err == ESTALE || err == ENOENT; }
 
 // `name` is for log lines, and for the path cache when the table turns out to be gone.
-int OpenAs(KivClient& client, const Fid& fid, KivClntFileAttr* attr, std::string_view name,
-           bool forceRefresh, InodeRef* table) {
+Task<int> OpenAs(Op& op, Fid fid, KivClntFileAttr* attr, std::string_view name, bool forceRefresh,
+                 InodeRef* table) {
+  KivClient& client = op.client();
   const uint64_t asked = client.itab_->Now();
-  if (int err = attr->valid ? 0 : client.GetAttr(fid, attr)) return err;
-  if (!attr->IsTable()) return EINVAL;
+  if (!attr->valid) {
+    if (int err = co_await ops::GetAttr(op, fid, attr)) co_return err;
+  }
+  if (!attr->IsTable()) co_return EINVAL;
   KivClntFileAttr unnamed = *attr;
   unnamed.name.clear();
   InodeRef inode = client.itab_->CreateOrUpdate(fid, {unnamed, asked});
   if (!name.empty() && inode->name().empty()) inode->SetName(attr->parentFid, std::string(name));
-  if (int err = inode->UseCachedOrGetSchema(forceRefresh)) {
+  int err = 0;
+  if (forceRefresh || inode->needsSchemaRefresh()) err = co_await ops::UpdateSchema(op, *inode);
+  if (err != 0) {
     KTRACE(Client, Err, "Failed to update schema information for table fid = %s, error = %d",
            fid.Text().c_str(), err);
     inode.Reset();
     if (IsGone(err)) client.itab_->Invalidate(fid, /*force=*/true);
-    return err;
+    co_return err;
   }
   *table = std::move(inode);
-  return 0;
+  co_return 0;
 }
 
 }  // namespace
 
-int TableClient::OpenTable(std::string_view path, InodeRef* table, std::string* trailpath) {
+Task<int> ops::OpenTable(Op& op, std::string_view path, InodeRef* table, std::string* trailpath) {
   table->Reset();
   for (bool again = false;; again = true) {
     Fid fid;
     KivClntFileAttr attr;
-    if (int err = client().LookupFid(path, &fid, &attr, trailpath)) return err;
-    const int err = OpenAs(client(), fid, &attr, path, false, table);
-    if (err == 0) return 0;
+    if (int err = co_await LookupFid(op, path, &fid, &attr, trailpath)) co_return err;
+    const int err = co_await OpenAs(op, fid, &attr, path, false, table);
+    if (err == 0) co_return 0;
     if (again || !IsGone(err)) {
       KTRACE(Client, Err, "OpenTable failed for path %s, OpenTableWithFid error %s(%d) for fid %s",
              std::string(path).c_str(), STRERROR(err), err, fid.Text().c_str());
-      return err;
+      co_return err;
     }
-    client().DeletePathFromCache(path);
+    op.client().DeletePathFromCache(path);
   }
+}
+
+int TableClient::OpenTable(std::string_view path, InodeRef* table, std::string* trailpath) {
+  Op op(client());
+  return op.Wait(ops::OpenTable(op, path, table, trailpath));
 }
 
 int TableClient::OpenTableWithFid(const Fid& fid, InodeRef* table, KivClntFileAttr* fidAttr,
                                   bool forceRefresh) {
   table->Reset();
   KivClntFileAttr own;
-  return OpenAs(client(), fid, fidAttr ? fidAttr : &own, {}, forceRefresh, table);
+  Op op(client());
+  return op.Wait(OpenAs(op, fid, fidAttr ? fidAttr : &own, {}, forceRefresh, table));
 }
 
 int TableClient::GetParentFid(std::string_view path, Fid* pfid, KivClntFileAttr* fattr,

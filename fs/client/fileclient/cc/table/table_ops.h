@@ -7,6 +7,8 @@
 
 namespace kivo::fs::ops {
 
+Task<int> OpenTable(Op& op, std::string_view path, InodeRef* table,
+                    std::string* trailpath = nullptr);
 Task<int> ListColumnFamily(Op& op, Fid table, bool wantAces, bool wantBasicStats,
                            ColumnFamilyScanResponse* resp);
 Task<int> GetTableAttr(Op& op, Fid table, bool wantUpstreams, bool wantLcFields,

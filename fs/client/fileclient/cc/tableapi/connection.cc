@@ -23,6 +23,8 @@ int LookUpUser(KivClient& client, const char* name, UserRef* user) {
     KTRACE(LibHdfsApi, Err, "Unable to get user id for the user %s", name);
     return err;
   }
+  // A plain cluster takes the process's word for its own number, and may know no names.
+  if (!client.securityEnabled_ && uid == client.clientUid()) return 0;
   *user =
       std::make_shared<ConnectionUser>(currentUserInfo{.userID = uid, .userName = name}, mayAct);
   SavedIdentity here;

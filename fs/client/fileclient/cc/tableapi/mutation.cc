@@ -45,6 +45,10 @@ bool KivoDBMutationHandle::StartAtOnce(KivoDBClientHandle::Ticket* ticket) {
   return pelqClient->BufferAtOnce(put(), pelqInode, ticket);
 }
 
+bool KivoDBMutationHandle::MayGoAway() {
+  return !isBuffered() || !pelqInode->inode->CachedTabletEntry(kivoMut().key);
+}
+
 void KivoDBMutationHandle::Run() {
   kivoMut().result.reset();
   if (isBuffered()) return Buffer();

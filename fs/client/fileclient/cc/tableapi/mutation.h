@@ -60,6 +60,7 @@ class KivoDBMutationHandle final : public KivoDBOpHandle {
 
   int Prepare() override;
   bool StartAtOnce(KivoDBClientHandle::Ticket* ticket) override;
+  bool MayGoAway() override;
   void Run() override;
   void Back(int err) override;
   void Deliver(int err) override;

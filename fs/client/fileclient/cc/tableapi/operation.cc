@@ -1,6 +1,9 @@
 #include "fs/client/fileclient/cc/tableapi/operation.h"
 
+#include <algorithm>
+
 #include "fs/client/fileclient/cc/table/schema.h"
+#include "fs/client/fileclient/cc/tableops/admin.h"
 
 namespace kivo::fs {
 
@@ -61,6 +64,17 @@ int KivoDBOpHandle::prepareForEnqueue(StringRef path) {
   return Prepare();
 }
 
+static std::atomic<int64_t> g_numAway = 0;  // of all tables
+
+// Each holds some 6 KB. A table may have as many as the pool's queue, but no more than there is
+// room left for: so all together are at most some four times as many, and there is always room for
+// a table whose servers answer.
+static bool HasTooManyAway(const KivoDBTableInode& table) {
+  const int64_t limit = getMaxThreadPoolQueueSize();
+  const int64_t numAway = table.numAway;
+  return numAway > 0 && limit > 0 && numAway >= std::min(limit, 4 * limit - g_numAway);
+}
+
 int KivoDBOpHandle::Send(KivoDBClientHandle* client, StringRef tableName, void* context) {
   pelqClient = client;
   userContext = context;
@@ -76,6 +90,7 @@ int KivoDBOpHandle::Send(KivoDBClientHandle* client, StringRef tableName, void* 
       return err;
     }
     if (StartAtOnce(&ticket_)) return 0;
+    if (HasTooManyAway(*pelqInode) && MayGoAway()) return ENOBUFS;
     const TableRef* mutated = isMutation() ? &pelqInode : nullptr;
     return client->enqueueOperation(this, mutated, &ticket_) ? 0 : ENOBUFS;
   });
@@ -117,16 +132,14 @@ void KivoDBOpHandle::RunAgain() {
   KivoThreadPool::EnqueuePastLimit(this);
 }
 
-static std::atomic<int> g_numAway = 0;
-
 bool KivoDBOpHandle::GoAway(const std::function<Task<int>(Op&)>& ask) {
-  constexpr int kMost = 10'000;  // at once
-  if (Crew::MayWait() || g_numAway >= kMost) return false;
+  if (Crew::MayWait()) return false;
   Inode& table = *pelqInode->inode;
   std::unique_ptr<Op> op(new (std::nothrow) Op(table.client()));
   if (!op) return false;
   Task<int> task = ask(*op);
   ++g_numAway;
+  ++pelqInode->numAway;
   isRetry_ = false;
   away_ = std::move(op);
   away_->Start(QueueOf(table.primaryFid_), std::move(task), &CameBack, this, {.asIfWaiting = true});
@@ -136,6 +149,7 @@ bool KivoDBOpHandle::GoAway(const std::function<Task<int>(Op&)>& ask) {
 void KivoDBOpHandle::CameBack(void* handle, int err) {
   auto* self = static_cast<KivoDBOpHandle*>(handle);
   --g_numAway;
+  --self->pelqInode->numAway;
   self->awayErr_ = err;
   KivoThreadPool::EnqueuePastLimit(self);
 }

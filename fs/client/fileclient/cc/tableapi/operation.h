@@ -69,6 +69,8 @@ class KivoDBOpHandle : public KivoDBHandle {
   [[nodiscard]] int PrepareSelection(KivoCRowConstraint* rc, std::optional<char> mutationType = {});
   // Starts the prepared handle without the pool, if it can. It leads to one Finish, elsewhere.
   virtual bool StartAtOnce(KivoDBClientHandle::Ticket* /*ticket*/) { return false; }
+  // Whether the prepared handle may have to wait for a server by GoAway.
+  virtual bool MayGoAway() { return true; }
   // On a thread of the pool, as the connection's user. It leads to one Finish, to RunAgain from
   // anywhere, or to GoAway.
   virtual void Run() = 0;

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/openfile/paths.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/fileclient/cc/tableapi/handle.h"
 #include "fs/client/fileclient/cc/tableops/admin.h"
 #include "fs/common/futex.h"
@@ -61,7 +62,47 @@ class FinalFlush {
   std::promise<void> ended_;
 };
 
+// Opens a table again, for its user. If that leads to the same table and the same user, its time
+// begins anew; else it ends when it would have, and whoever comes next opens what is there then.
+class Renewal final : public Op {
+ public:
+  // Once in the table's time.
+  static void StartIfDue(const TableRef& table) {
+    uint64_t due = table->renewTime;
+    if (table->lastUse <= due || !table->renewTime.compare_exchange_strong(due, UINT64_MAX)) return;
+    auto* renewal = new Renewal(table);
+    renewal->Start(
+        QueueOf(table->inode->primaryFid_), renewal->Run(), &Ended, renewal,
+        {.postFirst = true, .asIfWaiting = true, .stop = &table->kivClient->closeInProgress});
+  }
+
+ private:
+  explicit Renewal(const TableRef& table)
+      : path_(table->name), begun_(table->lastUse), table_(table) {
+    Enter(*table->kivClient, table->writer);
+  }
+
+  Task<int> Run() {
+    InodeRef found;
+    const int err = co_await ops::OpenTable(*this, path_, &found);
+    const TableRef table = err == 0 ? table_.lock() : nullptr;
+    if (table && table->inode.get() == found.get() && table->uid == uid()) table->BeginTime(begun_);
+    co_return err;
+  }
+  static void Ended(void* self, int) { delete static_cast<Renewal*>(self); }
+
+  const std::string path_;
+  const uint64_t begun_;
+  const std::weak_ptr<KivoDBTableInode> table_;  // it does not count as in use
+};
+
 }  // namespace
+
+void KivoDBTableInode::BeginTime(uint64_t now) {
+  const uint64_t time = std::max(ClientSettings().tableOpenThresholdSec, 0) * uint64_t{1000};
+  expireTime = now + time;
+  renewTime = now + time - time / 4;
+}
 
 int KivoDBTableInode::GetFamilyId(StringRef family, int* id) const {
   return AsUser(user, *kivClient, [&] { return apiCommonGetFamilyId(*inode, family, id); });
@@ -103,6 +144,7 @@ int KivoDBTableCache::getKivoTableInode(StringRef path, TableRef* table) {
   TableRef found;
   if (std::shared_lock shared(mutex_); (found = Find(path))) {
     shared.unlock();
+    Renewal::StartIfDue(found);
     *table = std::move(found);
     return 0;
   }
@@ -137,7 +179,7 @@ int KivoDBTableCache::Open(const std::string& path, TableRef* table) {
   const auto nameUser = [&] { return kivClient_->NameCaller(&entry->writer, &entry->uid); };
   if (int err = AsUser(user_, *kivClient_, nameUser)) return err;
   entry->lastUse = NowMillis();
-  entry->expireTime = entry->lastUse + std::max(ClientSettings().tableOpenThresholdSec, 0) * 1000LL;
+  entry->BeginTime(entry->lastUse);
 
   Lock lock(mutex_);
   TableRef aged = std::exchange(lookupMap_[path], entry);

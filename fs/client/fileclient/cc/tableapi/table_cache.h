@@ -24,9 +24,15 @@ struct KivoDBTableInode {
   Asker writer;      // the same, for the buffers of puts
   uint32_t uid = 0;  // and who that was when the table was opened
   InodeRef inode;
-  std::string name;  // its path
-  uint64_t expireTime = 0;
-  std::atomic<uint64_t> lastUse = 0;  // both in milliseconds
+  std::string name;                  // its path
+  std::atomic<int64_t> numAway = 0;  // operations that wait for its servers without a thread
+
+  // All in milliseconds. The first use after `renewTime` has it opened once more in the background,
+  // so that nobody who uses it steadily ever waits for that.
+  std::atomic<uint64_t> lastUse = 0;
+  std::atomic<uint64_t> renewTime = 0;
+  std::atomic<uint64_t> expireTime = 0;
+  void BeginTime(uint64_t now);
 
   // Asks the cluster, for its user, if the family is not known.
   [[nodiscard]] int GetFamilyId(StringRef family, int* id) const;
@@ -47,7 +53,8 @@ class KivoDBTableCache {
   KivoDBTableCache(ClientLease client, UserRef user)
       : kivClient_(std::move(client)), user_(std::move(user)) {}
 
-  // Opens it if need be, or waits for the thread that does: EDEADLK on a queue of the client.
+  // Opens it if need be, or waits for the thread that does: EDEADLK on a queue of the client. That
+  // is at its first use, and at the first after its time is over.
   [[nodiscard]] int getKivoTableInode(StringRef path, TableRef* table);
 
   // The next to ask opens the table anew. The first leaves alone one that has taken its place.

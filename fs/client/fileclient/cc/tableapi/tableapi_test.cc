@@ -8,7 +8,10 @@
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/tableapi/connection.h"
 #include "fs/client/fileclient/cc/tableapi/test_api.h"
+#include "fs/proto/common.pb.h"
+#include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/eventually.h"
 
 namespace kivo::pelq {
 namespace {
@@ -209,6 +212,33 @@ TEST_F(ApiTest, APutGoesPastThePoolOnlyWhileItsTableHasRoom) {
   EXPECT_EQ(std::ranges::count(answers, 0, &Answer::Wait), std::ssize(answers) - 2);
   for (Answer& answer : answers) EXPECT_EQ(answer.calls(), 1);
   SetClientSettings(before);
+}
+
+TEST_F(ApiTest, ATableWithTooManyUnansweredGetsStillBuffersPuts) {
+  ASSERT_EQ(Put("a"), 0);
+  std::mutex mutex;
+  std::vector<std::function<void()>> answers;
+  const auto hold = [&](standin::Call& call) {
+    std::lock_guard lock(mutex);
+    answers.push_back(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
+  };
+  cluster.Inject(kTableServers, GetProc, {0, hold}, cluster.kAlways);
+  std::atomic<int> ended = 0;
+  const int sent = SendTooMany(client, "/t", &ended);
+  EXPECT_EQ(Put("b"), 0);
+  hb_put_t put = NewPut("/t", "c", CellOf("f", "q", "v"));
+  hb_mutation_set_bufferable(put, false);  // so the pool has to send it
+  EXPECT_EQ(Mutate(client, put), 0);
+  EXPECT_EQ(ended, 0);
+  cluster.Heal();
+  const auto answerAll = [&] {
+    std::lock_guard lock(mutex);
+    for (const auto& answer : std::exchange(answers, {})) answer();
+    return ended == sent;
+  };
+  EXPECT_TRUE(Eventually(answerAll)) << ended << " of " << sent;
+  Row row;
+  EXPECT_EQ(Fetch(client, NewGet("/t", "c"), &row), 0);
 }
 
 // No string can be that long, so this needs no allocator that fails.
@@ -434,6 +464,13 @@ TEST_F(ApiTest, EveryRequestIsItsConnectionsUsers) {
   }
   EXPECT_GE(lookups, 6);
   EXPECT_FALSE(SaveThreadLocalUserInfo());
+
+  // His own name is good also where the location service knows no users.
+  cluster.Inject(DivaProgramId, diva::ResolveUserProc, Fault::Status(EINVAL));
+  hb_connection_t own;
+  EXPECT_EQ(hb_connection_create_as_user(nullptr, nullptr, GetUserName(0).c_str(), &own), 0);
+  hb_connection_destroy(own);
+
   for (User& user : users) {
     Await(hb_client_destroy, user.client);
     hb_connection_destroy(user.connection);
@@ -543,6 +580,37 @@ TEST_F(ApiTest, TheCacheKeepsTablesInUseAndDropsTheLongestUnused) {
   EXPECT_EQ(get("/t"), held);
   clock.Advance(std::chrono::hours(1));
   EXPECT_NE(get("/t"), held);
+}
+
+TEST_F(ApiTest, ATableInSteadyUseIsOpenedAnewWithoutAWait) {
+  FakeClock clock(NowMillis());
+  hb_connection_t users;
+  const char* const user = getuid() == 0 ? "daemon" : nullptr;  // only root may act for others
+  ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, user, &users), 0);
+  const auto get = [&] {
+    TableRef table;
+    EXPECT_EQ(static_cast<KivoDBConnectionHandle*>(users)->getKivoTableInode("/t", &table), 0);
+    return table;
+  };
+  TableRef first = get();
+  for (int i = 0; i < 3; ++i) {
+    clock.Advance(std::chrono::minutes(50));
+    const uint64_t end = first->expireTime;
+    EXPECT_EQ(get(), first);
+    EXPECT_TRUE(Eventually([&] { return first->expireTime > end; }));
+  }
+  for (const auto& [procedure, uid] : tables.Users(fid)) EXPECT_EQ(uid, first->uid) << procedure;
+  clock.Advance(std::chrono::minutes(61));
+  TableRef second = get();
+  EXPECT_NE(second, first);
+
+  tables.AddTable("/t");  // in its place
+  clock.Advance(std::chrono::minutes(50));
+  EXPECT_EQ(get(), second);
+  clock.Advance(std::chrono::minutes(11));
+  EXPECT_NE(get(), second);
+  first = second = nullptr;
+  hb_connection_destroy(users);
 }
 
 TEST(Logging, LinesAreFormattedAndCut) {

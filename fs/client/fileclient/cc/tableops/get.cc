@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/tableops/get.h"
 
+#include <algorithm>
 #include <numeric>
 #include <unordered_map>
 
@@ -8,6 +9,7 @@
 #include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
+#include "fs/client/fileclient/cc/putbuffer/table_writer.h"
 #include "fs/client/fileclient/cc/table/reroute.h"
 #include "fs/client/fileclient/cc/table/table_call.h"
 #include "fs/client/fileclient/cc/table/table_ops.h"
@@ -175,14 +177,26 @@ void GetCall::Copy() {
 
 void GetCall::Prepare() {
   if (rows.empty()) Copy();
-  for (size_t i = 0; options_.shouldFlush && i < rows.size(); ++i) {
-    const StringRef key = rows[i].asked.key();
-    if (int err = table.FlushRange(key)) {
-      KTRACE(ApiCommon, Err,
-             "Failed to flush buffered puts for table %s, in range/key=%s, error = %d",
-             table.name().c_str(), PrintableKey(key).c_str(), err);
-    }
+  if (rows.empty() || !options_.shouldFlush) return;
+  Op op(table.client());
+  if (int err = op.Wait(FlushRows(op))) {
+    KTRACE(ApiCommon, Err,
+           "Failed to flush buffered puts for table %s, in range/key=%s, error = %d",
+           table.name().c_str(), PrintableKey(rows[0].asked.key()).c_str(), err);
   }
+}
+
+// For all keys at once: one after the other would each wait for what is put during the last one's
+// turn.
+Task<int> GetCall::FlushRows(Op& op) {
+  TableWriter* writer = TableWriter::IfBusy(table);
+  if (!writer) co_return 0;
+  std::vector<StringRef> keys;
+  for (const Row& row : rows) keys.push_back(row.asked.key());
+  std::ranges::sort(keys);
+  const PutBufferList buffers = writer->SealRange(keys);
+  int told;  // to whom it concerns
+  co_return co_await writer->WaitFor(op, buffers, &told);
 }
 
 void GetCall::FanOut(size_t count, const std::function<Task<int>(Op&, size_t)>& ask) {
@@ -272,10 +286,7 @@ std::vector<int> GetCall::AllRows() const {
 }
 
 Task<int> GetCall::FlushAndAsk(Op& op) {
-  for (size_t i = 0; options_.shouldFlush && i < rows.size(); ++i) {
-    (void)co_await ops::FlushRange(op, table,
-                                   rows[i].asked.key());  // fails in no started operation
-  }
+  if (options_.shouldFlush) (void)co_await FlushRows(op);  // fails in no started operation
   const std::vector<int> all = AllRows();
   Batches batches;
   if (int err = co_await Group(op, all, &batches)) co_return err;

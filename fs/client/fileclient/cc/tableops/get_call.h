@@ -34,7 +34,7 @@ class GetCall {
   GetCall& operator=(const GetCall&) = delete;
   ~GetCall() { apiCommonFreeArenas(arenaList_); }
 
-  // Copies what the gets ask for, and flushes the puts of their keys.
+  // Copies what the gets ask for, and flushes the puts that may be for their keys.
   void Prepare();
   // Awaits ask(op, 0) to ask(op, count - 1) side by side, all in the caller's name. This thread
   // takes its share, and no other is held while a server is asked: `ask` also runs on RPC threads.
@@ -71,6 +71,7 @@ class GetCall {
   Task<int> Group(Op& op, std::span<const int> wanted, Batches* batches);
   Task<int> Send(Op& op, BatchedGetOp& batch);
   Task<int> Ask(Op& op, BatchedGetOp* batch);
+  Task<int> FlushRows(Op& op);
   Task<int> FlushAndAsk(Op& op);
   void Copy();
 

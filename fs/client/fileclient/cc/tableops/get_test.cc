@@ -104,6 +104,28 @@ TEST_F(GetTest, FlushesFirstOnlyWhenAskedAndRefreshesAnOldSchema) {
   EXPECT_EQ(table->schemaVersion(), tables.SchemaOf(fid)->version);
 }
 
+TEST_F(GetTest, WaitsOnlyForPutsOfItsTabletsThatCameBefore) {
+  FillThreeTablets();
+  std::promise<std::function<void()>> answer;
+  const auto hold = [&](standin::Call& call) {
+    answer.set_value(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
+  };
+  cluster.Inject(kTableServers, PutProc, {0, hold});
+  ASSERT_EQ(Put(*table, KeyOf(260), "unanswered"), 0);
+  table->FlushPutBuffersNoWait();
+  const std::function<void()> answerNow = answer.get_future().get();
+
+  const auto putMore = [&](auto&) { EXPECT_EQ(Put(*table, KeyOf(130), "late"), 0); };
+  cluster.Inject(kTableServers, PutProc, {0, putMore});
+  ASSERT_EQ(Put(*table, KeyOf(7), "early"), 0);
+  const Rows wanted = {{KeyOf(182), ""}, {KeyOf(7), ""}, {KeyOf(130), ""}};
+  Rows found;
+  EXPECT_EQ(Read(apiCommonGet, wanted, &found, {.shouldFlush = true}), 0);
+  const std::string before(10, 'a');
+  EXPECT_EQ(found, (Rows{{KeyOf(182), before}, {KeyOf(7), "early"}, {KeyOf(130), before}}));
+  answerNow();
+}
+
 TEST_F(GetTest, BadRepliesFailTheCall) {
   Open();
   const Rows rows = Fill(2);

@@ -67,6 +67,7 @@ Task<int> GetVolTieringInfo(Op& op, uint64_t volId,
 Task<int> GetECVolTierProps(Op& op, uint32_t tierId, diva::TierLookupResponse* response) {
   constexpr DivaPolicy kPolicy{.procedure = diva::TierLookupProc,
                                .name = "TierLookup",
+                               .anyCanAnswer = true,
                                .maxNotReady = 4,
                                .endsWithEagain = true};
   diva::TierLookupRequest request;

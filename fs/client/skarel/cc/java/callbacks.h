@@ -69,9 +69,8 @@ struct JoinMethods : Handles<JoinMethods, jobject> {
 template <class Table>
 void TellFeeds(const JavaCallback<Table>& java,
                jni::Members::Method<void(NativeData)> Table::* method, FeedList feeds) {
-  java.Tell([&](Env& env, const Table& methods, jobject to) {
-    (methods.*method)(env, to,
-                      FeedToNativeResult(env, feeds, SkarelNativeDataFieldsInfo::New(env)));
+  java.Tell(method, [&](Env& env) {
+    return std::tuple(FeedToNativeResult(env, feeds, SkarelNativeDataFieldsInfo::New(env)));
   });
 }
 
@@ -106,7 +105,7 @@ class ListenerCommitCallbackJNI final : public ListenerCommitCallback,
 
   bool comesAfterClose() const override { return true; }
   void OnCommitCompletion(std::span<const CommitEntry> entries, int32_t error) override {
-    Tell([&](Env& env, const CommitMethods& methods, jobject to) {
+    Tell(&CommitMethods::completed, [&](Env& env) {
       std::vector<int64_t> offsets;
       std::vector<std::string> metadatas;
       for (const CommitEntry& entry : entries) {
@@ -115,8 +114,7 @@ class ListenerCommitCallbackJNI final : public ListenerCommitCallback,
       }
       const NativeData feeds = FeedToNativeResult(
           env, entries, SkarelNativeDataFieldsInfo::New(env), &CommitEntry::feed);
-      methods.completed(env, to, feeds, LongsToJava(env, offsets), jni::ToJava(env, metadatas),
-                        error);
+      return std::tuple(feeds, LongsToJava(env, offsets), jni::ToJava(env, metadatas), error);
     });
   }
 };
@@ -131,9 +129,7 @@ class SkarelJoinCallbackJNI final : public JoinCallback, public JavaCallback<Joi
  private:
   void NotifyEvent(const JoinGroupInfo& info,
                    jni::Members::Method<void(jbyteArray)> JoinMethods::* method) const {
-    Tell([&](Env& env, const JoinMethods& methods, jobject to) {
-      (methods.*method)(env, to, jni::MessageToJava(env, info));
-    });
+    Tell(method, [&](Env& env) { return std::tuple(jni::MessageToJava(env, info)); });
   }
 };
 

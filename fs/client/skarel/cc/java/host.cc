@@ -1,11 +1,16 @@
 #include "fs/client/skarel/cc/java/host.h"
 
 #include "fs/client/fileclient/cc/java/user.h"
+#include "fs/jni/patience.h"
 
 namespace kivo::fs::java {
 namespace {
 
 thread_local NativeFrame* innermost = nullptr;
+
+bool IsOutOfMemory(Env& env, jthrowable thrown) {
+  return env.Use(&JNIEnv::IsInstanceOf, thrown, jni::ClassOf<OutOfMemoryError>(env));
+}
 
 }  // namespace
 
@@ -20,22 +25,34 @@ NativeFrame::~NativeFrame() {
 
 void NativeFrame::OnThrow(std::function<void()> then) { innermost->onThrow_ = std::move(then); }
 
-void NativeFrame::CallBack(const std::function<void(Env&)>& call) {
-  JNIEnv* jniEnv = jni::GetJniEnv();
+void NativeFrame::CallBack(const std::function<void(Env&)>& prepare,
+                           const std::function<void(Env&)>& call) {
+  jni::Patience patience;
+  JNIEnv* jniEnv = jni::GetJniEnv(&patience);
   if (!jniEnv || (innermost && innermost->env.failed())) {
     KTRACE(StreamsClient, Err, "A Java callback is left out: this thread cannot call Java");
     return;
   }
   Env env(jniEnv);
-  try {
-    const jni::LocalFrame frame(env);
-    call(env);
-  } catch (const std::bad_alloc&) {
-    env.OutOfMemory();
+  for (bool again = true; again;) {
+    bool isPrepared = false;
+    try {
+      const jni::LocalFrame frame(env);
+      prepare(env);
+      isPrepared = !env.failed();
+      if (isPrepared) call(env);
+    } catch (const std::bad_alloc&) {
+      env.OutOfMemory();
+    }
+    if (!env.failed()) return;
+    const jni::Local<jthrowable> thrown(env, jniEnv->ExceptionOccurred());
+    env.Forgive();
+    again = !isPrepared && IsOutOfMemory(env, thrown) && patience.Wait();
+    if (!again) Keep(env, thrown);
   }
-  if (!env.failed()) return;
-  const jni::Local<jthrowable> thrown(env, jniEnv->ExceptionOccurred());
-  env.Forgive();
+}
+
+void NativeFrame::Keep(Env& env, jthrowable thrown) {
   if (innermost && !innermost->thrown_.get()) {
     innermost->thrown_ = jni::Global<jthrowable>(env, thrown);
     env.Forgive();
@@ -45,9 +62,8 @@ void NativeFrame::CallBack(const std::function<void(Env&)>& call) {
   }
 }
 
-void TopicsToSkarelStringArrayWrapper(Env& env, std::span<const std::string> topics,
-                                      const std::vector<uint32_t>* partitions,
-                                      const TopicsMethod& method, jobject result) {
+std::tuple<jstring, jintArray, jintArray, jint> TopicsToJava(
+    Env& env, std::span<const std::string> topics, const std::vector<uint32_t>* partitions) {
   using Numbers = std::span<const uint32_t>;
   std::string names;
   std::vector<uint32_t> sizes;
@@ -55,8 +71,15 @@ void TopicsToSkarelStringArrayWrapper(Env& env, std::span<const std::string> top
     names += topic;
     sizes.push_back(topic.size());
   }
-  method(env, result, jni::ToJava(env, names), jni::ToJava(env, Numbers(sizes)),
-         partitions ? jni::ToJava(env, Numbers(*partitions)) : nullptr, topics.size());
+  return {jni::ToJava(env, names), jni::ToJava(env, Numbers(sizes)),
+          partitions ? jni::ToJava(env, Numbers(*partitions)) : nullptr, topics.size()};
+}
+
+void TopicsToSkarelStringArrayWrapper(Env& env, std::span<const std::string> topics,
+                                      const std::vector<uint32_t>* partitions,
+                                      const TopicsMethod& method, jobject result) {
+  const auto [names, sizes, counts, count] = TopicsToJava(env, topics, partitions);
+  method(env, result, names, sizes, counts, count);
 }
 
 bool ReadUser(Env& env, UserInfo userInfo, const SkarelConfig& config, SavedIdentity* user) {

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <new>
+#include <tuple>
 
 #include "fs/client/fileclient/cc/java/classes.h"
 #include "fs/client/skarel/cc/client.h"
@@ -13,6 +14,8 @@
 
 namespace kivo::fs::java {
 
+using OutOfMemoryError = Obj<"java/lang/OutOfMemoryError">;
+
 // Stands for one native on its thread. What the first of its callbacks throws, it throws at its
 // end.
 class NativeFrame {
@@ -20,9 +23,11 @@ class NativeFrame {
   explicit NativeFrame(JNIEnv* jniEnv);
   ~NativeFrame();
 
-  // Calls into Java from any thread, in a local frame. No exception stays pending: one that no
-  // native will throw is logged.
-  static void CallBack(const std::function<void(Env&)>& call);
+  // Calls into Java from any thread, in a local frame. `prepare` makes the objects that the call
+  // takes, again if Java had no room for them. No exception stays pending: one that no native will
+  // throw is logged.
+  static void CallBack(const std::function<void(Env&)>& prepare,
+                       const std::function<void(Env&)>& call);
 
   // Has this thread's native hear at once of the exception that it will throw. Java gets that in
   // the place of a result, so it must not take anything from then on.
@@ -31,6 +36,9 @@ class NativeFrame {
   Env env;
 
  private:
+  // For this thread's native to throw, if it is the first.
+  static void Keep(Env& env, jthrowable thrown);
+
   NativeFrame* const outer_;
   jni::Global<jthrowable> thrown_;
   std::function<void()> onThrow_;
@@ -65,13 +73,21 @@ class JavaCallback {
   JavaCallback(Env& env, jobject object)
       : methods_(MembersOf<Table>(env, object)),
         object_(env, object),
-        isUsable_(!env.failed() && (methods_ || !object)) {}
+        // The class is looked up here, while there is room for that.
+        isUsable_(jni::ClassOf<OutOfMemoryError>(env) && !env.failed() && (methods_ || !object)) {}
 
   bool isUsable() const { return isUsable_; }
 
-  template <class Call>
-  void Tell(Call call) const {
-    if (methods_) NativeFrame::CallBack([&](Env& env) { call(env, *methods_, object_.get()); });
+  // Calls the method with what makeArguments(env) returns: a tuple.
+  template <class... Arguments, class Make>
+  void Tell(jni::Members::Method<void(Arguments...)> Table::* method, Make makeArguments) const {
+    if (!methods_) return;
+    std::tuple<Arguments...> made;
+    const auto call = [&](Env& env) {
+      std::apply((*methods_).*method,
+                 std::tuple_cat(std::tie(env), std::tuple(object_.get()), made));
+    };
+    NativeFrame::CallBack([&](Env& env) { made = makeArguments(env); }, call);
   }
 
  private:
@@ -80,9 +96,11 @@ class JavaCallback {
   const bool isUsable_;
 };
 
-// Calls a method with topics as Java takes them: all names in one string, the length of each, their
-// counts of partitions or null, and how many they are.
+// Topics as Java's methods take them: all names in one string, the length of each, their counts of
+// partitions or null, and how many they are.
 using TopicsMethod = jni::Members::Method<void(jstring, jintArray, jintArray, jint)>;
+std::tuple<jstring, jintArray, jintArray, jint> TopicsToJava(
+    Env& env, std::span<const std::string> topics, const std::vector<uint32_t>* partitions);
 void TopicsToSkarelStringArrayWrapper(Env& env, std::span<const std::string> topics,
                                       const std::vector<uint32_t>* partitions,
                                       const TopicsMethod& method, jobject result);

@@ -132,7 +132,7 @@ class Answers {
 
   void Deliver() {
     if (count_ == 0) return;
-    records_[0]->data().producer.Tell([&](Env& env, const ProducerMethods& methods, jobject to) {
+    records_[0]->data().producer.Tell(&ProducerMethods::handleCallbacks, [&](Env& env) {
       const auto results = static_cast<Array<ProducerResult>>(env.Make(
           &JNIEnv::NewObjectArray, kMaxRecordPerCB, jni::ClassOf<ProducerResult>(env), nullptr));
       for (jsize i = 0; i < count_; ++i) {
@@ -140,8 +140,8 @@ class Answers {
             jni::ElementOf(env, records_[i]->data().results.get(), records_[i]->index());
         env.Try(&JNIEnv::SetObjectArrayElement, results, i, result.get());
       }
-      methods.handleCallbacks(env, to, count_, LongsToJava(env, offsets_),
-                              LongsToJava(env, timestamps_), results, partition_, err_);
+      return std::tuple(count_, LongsToJava(env, offsets_), LongsToJava(env, timestamps_), results,
+                        partition_, err_);
     });
     for (jsize i = 0; i < count_; ++i) {
       offsets_[i] = timestamps_[i] = 0;
@@ -234,14 +234,14 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_SkarelJniProducer_OpenProducer, jobject 
     const auto java = std::make_shared<JavaCallback<ProducerMethods>>(env, self);
     if (!java->isUsable() || !ReadUser(env, userInfo, config, &options.user)) return 0;
     options.listener = [java](std::span<const TopicCount> topics) {
-      java->Tell([&](Env& told, const ProducerMethods& methods, jobject to) {
+      java->Tell(&ProducerMethods::handleTopicMetadata, [&](Env& told) {
         std::vector<std::string> names;
         std::vector<uint32_t> counts;
         for (const TopicCount& topic : topics) {
           names.emplace_back(topic.topicFullName);
           counts.push_back(topic.numPartitions);
         }
-        TopicsToSkarelStringArrayWrapper(told, names, &counts, methods.handleTopicMetadata, to);
+        return TopicsToJava(told, names, &counts);
       });
     };
     SkarelProducer* opened = SkarelProducer::GetProducer(&config, std::move(options));

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/tablerows/cells.h"
 #include "fs/common/rowfmt/field_path.h"
 #include "fs/common/rowfmt/rowcol_encoder.h"
+#include "fs/jni/patience.h"
 
 namespace kivo::fs::java {
 namespace {
@@ -456,7 +457,8 @@ KivoJniPut* KivoJniPut::LinkChain(Env& env) {
 }
 
 void KivoJniPut::callBack(int status) {
-  JNIEnv* jniEnv = jni::GetJniEnv();
+  jni::Patience patience;
+  JNIEnv* jniEnv = jni::GetJniEnv(&patience);
   if (!jniEnv) return;  // the VM has ended
   Env env(jniEnv);
   SavedIdentity before = SaveThreadLocalUserInfo();  // `done` may call for another user
