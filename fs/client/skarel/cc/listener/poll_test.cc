@@ -2,6 +2,7 @@
 
 #include "fs/client/skarel/cc/listener/partitions.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
+#include "fs/rpc/rpc_binding.h"
 #include "testing/clock/clock.h"
 #include "testing/rows/binary_row.h"
 
@@ -144,6 +145,28 @@ TEST_F(Poll, ALostNoticeIsMadeUpForInMinutes) {
     polled.Poll(*consumer, 50);
   }
   EXPECT_EQ(polled.offsets(0), Range(0, 1));
+}
+
+TEST_F(Poll, AllPartitionsLeaveASilentServerWithTheirContainers) {
+  constexpr int kPartitions = 200;  // more than the first calls ask for
+  streams.SetTopic(stream, "t", kPartitions);
+  for (const int id : {0, 1}) GiveToServer(id, 0);
+  streams.Configure([](auto& settings) { settings.longestHold = std::chrono::minutes(1); });
+  const Consumer consumer = Subscribed();
+  ASSERT_TRUE(AreAllParked(kPartitions));
+  RpcBinding::timeoutSeconds_ = 2;
+  standin::ScriptedPeer& silent = cluster.server(0);
+  const auto asked = [&] { return silent.calls(kStreamServers, MessageFetchProc); };
+  silent.Inject(cluster.kAny, cluster.kAny, Fault::Ignore(), cluster.kAlways);
+  const uint64_t before = asked();
+  AdvanceClock(std::chrono::minutes(1));  // the next notification call gets no answer
+  ASSERT_TRUE(Eventually([&] { return asked() > before; }));
+  for (const int id : {0, 1}) GiveToServer(id, 1);
+  for (int id = 0; id < kPartitions; ++id) Append(id, 1);
+  Read(*consumer, kPartitions);
+  EXPECT_EQ(asked(), before + 4);  // one for notices, three for 64 partitions each
+  EXPECT_EQ(silent.calls(kTableServers, ScanProc), 0u);
+  silent.Heal();
 }
 
 TEST_F(Poll, GoesOnWithAServerThatNeverParks) {
