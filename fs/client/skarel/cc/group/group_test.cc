@@ -262,6 +262,30 @@ TEST_F(Group, AMemberThatComesBackMissesNoCommitOfThatMoment) {
   EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 5);
 }
 
+// The refresh is there before a heartbeat learns that the member was expelled.
+TEST_F(Group, AMemberThatARefreshBringsBackUndoesNoCommit) {
+  Append(0, 3);
+  Append(1, 3);
+  const Consumer consumer = Subscribed();
+  Read(*consumer, 6);
+  ASSERT_EQ(consumer->CommitFeeds({both + 1, 1}, Offsets{3}, {}, true), 0);
+  const int64_t others = streams.Cursor(At(1), "g")->assignment + 1;
+  cluster.Inject(kStreamServers, ListenerHeartbeatProc, Fault::Ignore(), cluster.kAlways);
+  streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::milliseconds(1); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  streams.SetCursor(At(0), "g", {.offset = 5, .assignment = others});
+  std::atomic<bool> isBack = false;
+  const auto keep = [&](standin::Call&) {
+    streams.Configure([](auto& settings) { settings.memberTimeout = std::chrono::minutes(1); });
+    isBack = true;
+  };
+  cluster.Inject(kStreamServers, ListenerSubscriptionProc, {0, keep});
+  consumer->RefreshTopicSubscriptions();
+  ASSERT_TRUE(Eventually([&] { return isBack.load(); }));
+  PollUntil(*consumer, [&](Polled&) { return consumer->CommitAll(true) == 0; });
+  EXPECT_EQ(streams.Cursor(At(0), "g")->offset, 5);
+}
+
 TEST_F(Group, AMemberThatComesBackWaitsForNoSilentCursorAndLosesNoMessage) {
   ASSERT_EQ(config.SetAutoOffsetReset("latest"), 0);
   streams.SetTopic(stream, "away", 4);

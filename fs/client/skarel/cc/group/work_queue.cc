@@ -45,7 +45,11 @@ void GroupMember::EnqueueSubscriptionWorkItem(SubscriptionWorkItemType type,
       queue.wanted[topic->topicName] = topic;
     }
   }
-  AddWorkItem(queue, {type, std::move(topics)});
+  if (type == FULL_DISCOVERY) {
+    AddDiscovery(queue);
+  } else {
+    AddWorkItem(queue, {type, std::move(topics)});
+  }
   lock.unlock();
   WakePolls();
 }
