@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <uriparser/Uri.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -217,6 +218,11 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_
     }
   }
   return nullptr;
+}
+
+bool FCClusterConfParser::IsOnlyNamed(const FCClusterConfEntry& entry) const {
+  std::lock_guard lock(clusterTableMutex_);
+  return std::ranges::any_of(named_, [&](const auto& named) { return &named == &entry; });
 }
 
 FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {

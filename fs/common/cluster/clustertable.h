@@ -67,6 +67,8 @@ class KIVO_EXPORT FCClusterConfParser {
   FCClusterConfEntry* LookupCluster(const char* cluster);
   // By the name or an address of one of its hosts. Without a port, `host` is a cluster's name.
   FCClusterConfEntry* LookupCluster(const char* host, uint16_t tport);
+  // Whether a cluster is known from a caller of AddCluster or AddKivoDBCluster alone.
+  bool IsOnlyNamed(const FCClusterConfEntry& entry) const;
   FCClusterConfEntry* GetDefaultClusterEntry();
   const char* GetDefaultClusterName();
 

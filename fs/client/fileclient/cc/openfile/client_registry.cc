@@ -161,12 +161,22 @@ void AskForClusterGroup(FCClusterConfParser& table) {
                           [before] { return question.numEnded != before; });
 }
 
+// What the look-up finds, perhaps after another look at the clusters file. That may by now have a
+// line for a host that only callers have named, and that could not be connected to.
+FCClusterConfEntry* FindInFile(FCClusterConfParser& table, auto lookup) {
+  FCClusterConfEntry* entry = lookup();
+  if (entry && (!table.IsOnlyNamed(*entry) || entry->GetClient())) return entry;
+  (void)table.RefreshClusters();  // what is not found there, others may know
+  return lookup();
+}
+
 // The cluster that the table has, perhaps after another look at where clusters are told.
 FCClusterConfEntry* FindCluster(const char* host, uint16_t port) {
   FCClusterConfParser& table = Clusters();
-  if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
-  (void)table.RefreshClusters();  // what is not found there, others may know
-  if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
+  if (FCClusterConfEntry* entry =
+          FindInFile(table, [&] { return table.LookupCluster(host, port); })) {
+    return entry;
+  }
   AskForClusterGroup(table);
   (void)table.RefreshClusters();
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
@@ -303,11 +313,10 @@ int connectCluster(const char* host, uint16_t port, ClientLease* client,
   if (int err = init(options)) return err < 0 ? ENOENT : err;
   FCClusterConfParser& table = Clusters();
   if (IsDefault(host)) return GetClient(table.GetDefaultClusterEntry(), client, options);
-  if (FCClusterConfEntry* entry = FindCluster(host, port)) {
-    return GetClient(entry, client, options);
-  }
-  const int err = GetClient(table.AddCluster(host, port), client, options);
-  if (err != 0) {
+  FCClusterConfEntry* entry = FindCluster(host, port);
+  if (!entry) entry = table.AddCluster(host, port);
+  const int err = GetClient(entry, client, options);
+  if (err != 0 && (!entry || table.IsOnlyNamed(*entry))) {
     TellOfUnknown(port != 0 ? host + (':' + std::to_string(port)) : host, kNorOthers);
   }
   return err;
@@ -347,11 +356,10 @@ int connectKivoDBCluster(const char* hosts, ClientLease* client) {
   if (!hosts) return EINVAL;
   FCClusterConfParser& table = Clusters();
   if (IsDefault(hosts)) return GetClient(table.GetDefaultClusterEntry(), client, {});
-  if (FCClusterConfEntry* entry = table.LookupKivoDBCluster(hosts)) {
-    return GetClient(entry, client, {});
-  }
-  const int err = GetClient(table.AddKivoDBCluster(hosts), client, {});
-  if (err != 0) TellOfUnknown(hosts, "");
+  FCClusterConfEntry* entry = FindInFile(table, [&] { return table.LookupKivoDBCluster(hosts); });
+  if (!entry) entry = table.AddKivoDBCluster(hosts);
+  const int err = GetClient(entry, client, {});
+  if (err != 0 && (!entry || table.IsOnlyNamed(*entry))) TellOfUnknown(hosts, "");
   return err;
 }
 

@@ -69,6 +69,24 @@ TEST_F(ClientRegistry, FindsAClusterThatHasMovedSinceTheStart) {
   EXPECT_EQ(connectCluster("default", 0, &client, {.newInstance = true}), 0);
 }
 
+TEST_F(ClientRegistry, AHostThatFailedMayGetALine) {
+  ASSERT_EQ(init(), 0);
+  const std::string conf = home.path() + "/conf/";
+  for (const bool forTables : {false, true}) {
+    standin::StandInCluster other;
+    const std::string port = std::to_string(other.diva(0).port());
+    const auto connect = [&](ClientLease* client) {
+      return forTables ? connectKivoDBCluster(("127.0.0.1:" + port).c_str(), client)
+                       : connectCluster("127.0.0.1", other.diva(0).port(), client);
+    };
+    ClientLease client;
+    EXPECT_NE(connect(&client), 0) << "unknown clusters are secure, and there is no ticket";
+    std::ofstream(conf + "kivo-clusters.conf", std::ios::app)
+        << "late" << port << " secure=false 127.0.0.1:" << port << "\n";
+    EXPECT_EQ(connect(&client), 0);
+  }
+}
+
 TEST_F(ClientRegistry, OneThreadWaitsForASilentClusterForAll) {
   FakeClock clock;
   ASSERT_EQ(init(), 0);
