@@ -105,7 +105,7 @@ TEST_F(GatewayThreads, ABurstAfterAnIdleWhileGetsThrough) {
 }
 
 // One of two file servers takes all requests and answers none.
-class SilentServer : public GatewayThreads {
+class GatewaySilentServer : public GatewayThreads {
  public:
   void RemoveBucket(const char* name, Calls* calls) {
     static char* error;
@@ -155,10 +155,10 @@ class SilentServer : public GatewayThreads {
   int numLate = 0;
 };
 
-TEST_F(SilentServer, DoesNotStopAHostWithOneThread) { CallBoth(1, 1, 1); }
+TEST_F(GatewaySilentServer, DoesNotStopAHostWithOneThread) { CallBoth(1, 1, 1); }
 
 // Also when a callback waits for a further call.
-TEST_F(SilentServer, HoldsUpOnlyItsOwnCalls) {
+TEST_F(GatewaySilentServer, HoldsUpOnlyItsOwnCalls) {
   CallBoth(8, 2000, 24);
 
   // As many callbacks at once as there are threads, each of which opens a file.
@@ -171,7 +171,7 @@ TEST_F(SilentServer, HoldsUpOnlyItsOwnCalls) {
       EXPECT_TRUE(Eventually([&] { return inner.back == 1; }));
       Calls::Done(walk->calls, err);
     }
-    SilentServer* test;
+    GatewaySilentServer* test;
     Calls* calls;
     GniPathWalkResultWA result = {};
   };
