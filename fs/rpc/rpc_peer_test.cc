@@ -318,7 +318,9 @@ TEST_F(RpcToPeer, TheLogTellsOnceOfAPeerThatIsSilent) {
     }
     while (waiting > 0) {
       AdvanceClock(milliseconds(100));
-      if (c.answersOthers) EXPECT_EQ(Ask(), 0);
+      if (c.answersOthers) {
+        EXPECT_EQ(Ask(), 0);
+      }
     }
     const std::string log = testing::internal::GetCapturedStderr();
     std::vector<std::string> told;
