@@ -17,6 +17,10 @@
 #include "fs/common/errors.h"
 #include "include/kivo/gni.h"
 
+namespace kivo::fs {
+struct LateCrew;
+}
+
 namespace kivo::fs::gateway {
 
 using Slab = AsyncWASlabs::Slab;
@@ -100,6 +104,9 @@ void RunAside(void (*run)(const AsyncTask&), Slab* slab, Completion host, Work w
   };
   run({runAndEnd, call});
 }
+
+// Runs the task on a thread of that crew; on the executor where the host may have no more threads.
+void RunOn(LateCrew& crew, size_t threads, AsyncTask task);
 
 // Runs what finds clusters and files, on as many threads as the executor has.
 void RunFinder(const AsyncTask& task);

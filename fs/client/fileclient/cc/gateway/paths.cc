@@ -23,7 +23,7 @@ Where ByPath(uint64_t fs, const char* path, const CredentialsMsg* creds) {
 // Administration takes seconds, and commands on other nodes.
 void RunAdministrator(const AsyncTask& task) {
   static auto& administrators = *new LateCrew("Administrator");
-  administrators.Run(task, 5);
+  RunOn(administrators, 5, task);
 }
 
 // Runs work(KivClient&, std::string* error).

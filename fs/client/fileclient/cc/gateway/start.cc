@@ -106,10 +106,15 @@ int InitSecurity(bool server) {
   return security.SetKey(YormUtilKey, ticket.userkey());
 }
 
+void RunOn(LateCrew& crew, size_t threads, AsyncTask task) {
+  if (crew.HasThreads(threads)) return crew.Add(task);
+  AsyncTaskExecutor::SubmitTask(&task, 0);
+}
+
 void RunFinder(const AsyncTask& task) {
   static auto& finders = *new LateCrew("Finder", /*mostAtOnce=*/1, /*most=*/1024);
   (void)AsyncTaskExecutor::TaskExecInstance();  // has its size from now on
-  finders.Run(task, std::max(AsyncTaskExecutor::GetPoolSize(), 1));
+  RunOn(finders, std::max(AsyncTaskExecutor::GetPoolSize(), 1), task);
 }
 
 uint64_t KeepForGood(KivClient& client) {

@@ -1,7 +1,11 @@
 // Calls that need one of the threads of fsAsyncInit, of which a host may have few.
 #include <fcntl.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
+#include <future>
 
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/proto/common.pb.h"
@@ -86,6 +90,29 @@ TEST_F(GatewayThreads, NoneIsNeededToRefuseAFileOfNoKind) {
       fs, kOnServer0, nullptr, FTRegular, FSTMax, FCT_LZ4, 0, 0, &fid, nullptr,
       [](void* told, int err) { *static_cast<int*>(told) = err; }, &err);
   EXPECT_EQ(err, EINVAL);
+}
+
+// In a child, as a user who may start the executor's only thread and no more.
+TEST(GatewayThreadLimit, AHostWithNoMoreThreadsGetsItsCallbacks) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs a user of its own";
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [] {
+    const auto threads = std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+    const rlim_t most = threads + 1;
+    const rlimit limit{most, most};
+    const uid_t nobodyElse = 20'000 + getpid() % 20'000;
+    if (setuid(nobodyElse) != 0 || setrlimit(RLIMIT_NPROC, &limit) != 0) _exit(1);
+    if (gniFileClientCalls.fsAsyncInit(1) != 0) _exit(2);
+    std::promise<int> status;
+    const auto tell = [](void* to, int err) {
+      static_cast<std::promise<int>*>(to)->set_value(err);
+    };
+    uint64_t file;
+    gniFileClientCalls.fileOpen(0, "no/cluster", O_RDONLY, 0, &file, tell, &status);
+    std::future<int> told = status.get_future();
+    _exit(told.wait_for(30s) == std::future_status::ready ? told.get() : 3);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(EINVAL), "");
 }
 
 // The look-up of a container re-reads the clusters file then, and all opens wait for it.
