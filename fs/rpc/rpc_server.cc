@@ -12,6 +12,7 @@
 #include "fs/queues/dispatch.h"
 #include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_peer.h"
 #include "fs/rpc/rpc_trace.h"
 
 namespace kivo::fs {
@@ -212,6 +213,13 @@ void RpcServer::SetCluster(const std::string& name) {
     clusterName_ = name;
   }
   partOfSecureCluster = KivoClusterOptions::OfMyInstance().IsSecurityEnabled(name.c_str());
+  RpcBindingInstance* module = RpcBindingInstance::Get(iid_, moduleIdx_);
+  if (!partOfSecureCluster || !module) return;
+  module->Post([module] {  // callers that were let in without a ticket
+    module->ForEachPeer([](RpcPeer* peer) {
+      if (peer->anon_ && !peer->isONC_ && !peer->secure()) peer->CloseAllConnections(ECONNRESET);
+    });
+  });
 }
 
 std::string RpcServer::clusterName() const {

@@ -11,8 +11,8 @@
  * is marked with the thread on which it comes otherwise:
  *
  *   [E]  one of fsAsyncInit's threads, which may block: others take the place of those that do.
- *        But with fsAsyncInit(1), where callbacks keep their order, none may wait for a call that
- *        is itself marked [E]
+ *        But with fsAsyncInit(1) they come one at a time, in any order, and none may wait for a
+ *        call that is itself marked [E]
  *   [Q]  a queue of the library, which must not block or call what waits
  *   [C]  always inside the call
  */

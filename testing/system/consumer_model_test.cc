@@ -219,10 +219,15 @@ class Restless : public Model, public testing::WithParamInterface<bool> {
       case 6:
         return cluster.Inject(kStreamServers, MessageFetchProc, Fault::Drop());
       default:
-        const auto letOthersPass = [time = milliseconds(Below(20))](standin::Call& call) {
-          if (!call.holding) call.Hold(time, [](standin::Call&) {});
+        // Others pass it before it is worked off, or before its reply leaves.
+        const bool isWorkedLate = Below(2);
+        const auto wait = [=, this, time = milliseconds(Below(20))](standin::Call& call) {
+          if (call.holding) return;
+          call.Hold(time, [=, this](standin::Call& held) {
+            if (isWorkedLate) cluster.Run(&held);
+          });
         };
-        cluster.Inject(kStreamServers, MessageFetchProc, {0, letOthersPass}, 3);
+        cluster.Inject(kStreamServers, MessageFetchProc, {0, wait, isWorkedLate}, 3);
     }
   }
 

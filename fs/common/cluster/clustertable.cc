@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <uriparser/Uri.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -138,17 +139,17 @@ void FCClusterConfParser::Init(bool initGT, bool parseConfOptions, const char* c
       TellUser("All settings of " + path + " are ignored, for it can't be read: " + fault);
     }
   }
-
-  ReadClusters();
+  if (!clusterTable_.empty()) default_ = clusterTable_.front().GetClusterName();
+  ReadClusters(/*mayBeEmpty=*/true);
 }
 
-void FCClusterConfParser::ReadClusters() {
+void FCClusterConfParser::ReadClusters(bool mayBeEmpty) {
+  const auto tellIfNoneIsKnown = [this](const std::string& why) {
+    if (!GetDefaultClusterName()) TellUser("No cluster is known: " + ConfFile() + why);
+  };
   std::ifstream conf;
   if (int err = OpenConfFile(&conf)) {
-    if (!GetDefaultClusterName()) {
-      TellUser("No cluster is known: " + ConfFile() + " can't be read: " + STRERROR(err));
-    }
-    return;
+    return tellIfNoneIsKnown(std::string(" can't be read: ") + STRERROR(err));
   }
   std::vector<ClusterConfEntry> clusters;
   std::string first;  // also without an address
@@ -166,11 +167,12 @@ void FCClusterConfParser::ReadClusters() {
                   ? "no host of the cluster " + entry.GetClusterName() + " has an address"
                   : "it has an option that is refused, or names no host"));
   }
+  if (first.empty() && !mayBeEmpty) return tellIfNoneIsKnown(" names none");
   clusters.push_back(SingleHost("127.0.0.1", DIVAHost::kDefaultPort));
   SetClusterConfParsingDone();
   std::lock_guard lock(clusterTableMutex_);
   if (initSuccess.exchange(true)) return;  // another thread was faster
-  if (clusterTable_.empty()) default_ = first;
+  if (default_.empty()) default_ = first;
   for (ClusterConfEntry& entry : clusters) clusterTable_.emplace_back(std::move(entry));
 }
 
@@ -192,6 +194,7 @@ std::vector<FCClusterConfEntry*> FCClusterConfParser::Entries() {
   std::lock_guard lock(clusterTableMutex_);
   std::vector<FCClusterConfEntry*> entries;
   for (FCClusterConfEntry& entry : clusterTable_) entries.push_back(&entry);
+  for (FCClusterConfEntry& entry : named_) entries.push_back(&entry);
   return entries;
 }
 
@@ -217,6 +220,11 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_
   return nullptr;
 }
 
+bool FCClusterConfParser::IsOnlyNamed(const FCClusterConfEntry& entry) const {
+  std::lock_guard lock(clusterTableMutex_);
+  return std::ranges::any_of(named_, [&](const auto& named) { return &named == &entry; });
+}
+
 FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
   const char* name = GetDefaultClusterName();
   if (name == nullptr) return nullptr;
@@ -228,7 +236,8 @@ FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
 const char* FCClusterConfParser::GetDefaultClusterName() {
   std::lock_guard lock(clusterTableMutex_);
   if (!default_.empty()) return default_.c_str();
-  return clusterTable_.empty() ? nullptr : clusterTable_.front().GetClusterName().c_str();
+  const auto& others = clusterTable_.empty() ? named_ : clusterTable_;
+  return others.empty() ? nullptr : others.front().GetClusterName().c_str();
 }
 
 bool FCClusterConfParser::ClusterContainsIP(const char* clustername, const IpAddr& ip, int port) {
@@ -262,27 +271,29 @@ void FCClusterConfParser::SetKVClient(FCClusterConfEntry* cce, std::shared_ptr<K
   if (clnt != nullptr) cce->SetKVClient(std::move(clnt));
 }
 
-FCClusterConfEntry* FCClusterConfParser::Append(ClusterConfEntry entry) {
+FCClusterConfEntry* FCClusterConfParser::Append(ClusterConfEntry entry,
+                                                std::deque<FCClusterConfEntry>* list) {
   if (entry.GetDIVAHosts().empty()) return nullptr;
   SetClusterConfParsingDone();
   std::lock_guard lock(clusterTableMutex_);
-  return &clusterTable_.emplace_back(std::move(entry));
+  return &list->emplace_back(std::move(entry));
 }
 
 FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line) {
   ClusterConfEntry entry;
-  return entry.Parse(line, FCClusterConfEntry::kMaxHosts) ? Append(std::move(entry)) : nullptr;
+  if (!entry.Parse(line, FCClusterConfEntry::kMaxHosts)) return nullptr;
+  return Append(std::move(entry), &clusterTable_);
 }
 
 FCClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
-  return host == nullptr || *host == 0 ? nullptr : Append(SingleHost(host, port));
+  return host == nullptr || *host == 0 ? nullptr : Append(SingleHost(host, port), &named_);
 }
 
 int FCClusterConfParser::ParseURI(const char* uri) {
   std::string host;
   uint16_t port;
   if (int err = SplitURI(uri, &host, &port)) return err;
-  AddCluster(host.c_str(), port);
+  if (!host.empty()) Append(SingleHost(host.c_str(), port), &clusterTable_);
   return 0;
 }
 

@@ -21,16 +21,23 @@ std::shared_ptr<Listener> ListenerOf(StreamServer& s, const Call& call, const st
   return listener;
 }
 
-// The tablet is still locked by the scan that found nothing, so no put comes between.
-void Park(StreamServer& s, const Visit& visit, const ScanRequest& request,
-          const std::shared_ptr<Listener>& listener, MessageFetchResponse* reply) {
+// A fetch makes a partition active for its consumer, who gets no notice of it then. One that finds
+// nothing parks it. The tablet is still locked by the scan, so no put comes between.
+void ActivateOrPark(StreamServer& s, const Visit& visit, const ScanRequest& request,
+                    bool foundNothing, const std::shared_ptr<Listener>& listener,
+                    MessageFetchResponse* reply) {
   const Tablet& tablet = *visit.tablet;
   const auto key = ParseMessageKey(request.startkey());
-  if (!key || !tablet.Holds(RowKey(key->prefix, kInfinity))) return;
+  if (!key) return;
   std::lock_guard lock(s.mutex);
+  auto& parked = s.streams[visit.table->fid].parked;
+  if (const auto old = parked.find(key->prefix); old != parked.end()) {
+    old->second.listeners.erase(listener);
+  }
+  listener->notices.erase({visit.table->fid, key->prefix});
+  if (!foundNothing || !tablet.Holds(RowKey(key->prefix, kInfinity))) return;
   if (s.tables.cluster.habits.parkNotified && listener->notificationCalls == 0) return;
   Name(visit.table->fid, key->prefix, reply->add_activetoinactivefeeds());
-  auto& parked = s.streams[visit.table->fid].parked;
   parked.try_emplace(key->prefix, Stream::Parking{tablet.fid, tablet.start, tablet.end, {}})
       .first->second.listeners.insert(listener);
 }
@@ -94,7 +101,9 @@ int Fetch(StreamServer& s, const MessageFetchRequest& request, MessageFetchRespo
     Payload part;
     int status = s.tables.EnterRows(call, inner.tablet(), request.creds(), kReads, &visit);
     if (status == 0) status = ScanOrReplay(s, visit, inner, response, &part);
-    if (status == 0 && response->rows().empty()) Park(s, visit, inner, listener, &reply);
+    if (status == 0) {
+      ActivateOrPark(s, visit, inner, response->rows().empty(), listener, &reply);
+    }
     response->set_status(status);
     for (const auto& piece : part.pieces()) data.Add(piece.bytes, piece.size);
     secure |= visit.wireSecure;

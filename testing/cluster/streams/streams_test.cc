@@ -200,7 +200,9 @@ TEST_F(StreamServerTest, AHeldCallLetsThePutPassThatEndsIt) {
   ASSERT_TRUE(woken.ParseFromString(frame.message));
   EXPECT_EQ(woken.status(), 1);  // the fault saw the finished reply
 
+  EXPECT_EQ(Fetch(1).activetoinactivefeeds_size(), 1);
   EXPECT_TRUE(Fetch(0).activetoinactivefeeds().empty());
+  EXPECT_EQ(streams_.parked(stream_), 0u);  // the fetch has made it active again
   EXPECT_EQ(Fetch(1).activetoinactivefeeds_size(), 1);
   cluster_.tables().MoveTablet(stream_, streams_.KeyOf(first_));
   EXPECT_EQ(

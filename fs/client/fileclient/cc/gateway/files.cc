@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/async/yormcomm.h"
 #include "fs/client/fileclient/cc/base/large_page_pool.h"
 #include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/data/data_ops.h"
 #include "fs/client/fileclient/cc/gateway/entries.h"
 #include "fs/client/fileclient/cc/gateway/file_writes.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
@@ -169,7 +170,7 @@ struct SyncCall final : Call {
 void Open(uint64_t fs, const char* name, int flags, mode_t mode, uint64_t* fh, CallbackFunc cb,
           void* arg) {
   if (!name) return cb(arg, EINVAL);
-  RunOnExecutor(slabs.openWASlab_, {cb, arg}, [=, given = std::string(name)] {
+  Find(slabs.openWASlab_, {cb, arg}, [=, given = std::string(name)] {
     ClientLease client = fs != 0 ? LeaseOf(ClientOf(fs)) : ClientLease();
     std::string path = given;
     if (int err = client ? 0 : GetClientFromPath(given, /*isQuon=*/true, &client, &path))
@@ -358,8 +359,11 @@ void CreateDanglingFid(uint64_t fs, uint32_t cid, const GniFid* parent, int ftyp
 void DeleteDangling(uint64_t fs, const GniFid* fid, uint64_t minSnapId, CallbackFunc cb,
                     void* arg) {
   if (!fid) return cb(arg, EINVAL);
-  RunOnExecutor(slabs.deleteFidWASlab_, {cb, arg},
-                [=, file = FidOf(*fid)] { return ClientOf(fs).DeleteDangling(file, minSnapId); });
+  const Fid file = FidOf(*fid);
+  const Where where{
+      .client = ClientOf(fs), .queue = QueueOf(file), .endOnExecutor = true, .asIfWaiting = true};
+  Start(slabs.deleteFidWASlab_, where, {cb, arg},
+        [=](Op& op) { return ops::DeleteDangling(op, file, minSnapId); });
 }
 
 void AdviseFid(uint64_t fs, const GniFid* fid, uint64_t offset, uint64_t length,

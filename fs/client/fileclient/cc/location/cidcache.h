@@ -105,6 +105,9 @@ class CidCache {
   bool MayHaveMoved(int serverId) const;
   RpcBinding* GetBindingAt(int serverId) const;  // null when there is no such server
 
+  // The id of the container's master, as far as the cache knows it; else -1. Asks nobody.
+  int KnownMaster(uint32_t cid) const;
+
   // For the log, which tells of a server that does not answer once, and how often when it answers
   // again. Count returns how many requests that makes, from the first that `isTold` of, and
   // Answered how many there were.

@@ -157,6 +157,11 @@ bool CidCache::MayHaveMoved(int serverId) const {
   return server && servers_->MayHaveMoved(*server);
 }
 
+int CidCache::KnownMaster(uint32_t cid) const {
+  const LockedEntry entry = containers_->Lookup(LocatedCid(cid));
+  return entry && entry->master ? entry->master->id : -1;
+}
+
 uint32_t CidCache::CountUnanswered(int serverId, bool isTold) {
   FServer* server = servers_->Get(serverId);
   if (!server) return 1;

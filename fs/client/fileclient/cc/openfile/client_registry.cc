@@ -125,10 +125,12 @@ int InitOnce(const ConnectOptions& options) {
 // connects then reads it, and the RPC layer learns whether to let in callers without a ticket.
 FCClusterConfParser& Clusters() {
   FCClusterConfParser& table = *ccp;
-  if (!table.GetDefaultClusterName()) table.ReadClusters();
-  const char* name = table.GetDefaultClusterName();
+  if (table.initSuccess) return table;
+  table.ReadClusters();
   for (RpcServer* server : g_Server[0]) {
-    if (name && server && server->clusterName().empty()) server->SetCluster(name);
+    if (table.initSuccess && server && server->clusterName().empty()) {
+      server->SetCluster(table.GetDefaultClusterName());
+    }
   }
   return table;
 }
@@ -159,12 +161,22 @@ void AskForClusterGroup(FCClusterConfParser& table) {
                           [before] { return question.numEnded != before; });
 }
 
+// What the look-up finds, perhaps after another look at the clusters file. That may by now have a
+// line for a host that only callers have named, and that could not be connected to.
+FCClusterConfEntry* FindInFile(FCClusterConfParser& table, auto lookup) {
+  FCClusterConfEntry* entry = lookup();
+  if (entry && (!table.IsOnlyNamed(*entry) || entry->GetClient())) return entry;
+  (void)table.RefreshClusters();  // what is not found there, others may know
+  return lookup();
+}
+
 // The cluster that the table has, perhaps after another look at where clusters are told.
 FCClusterConfEntry* FindCluster(const char* host, uint16_t port) {
   FCClusterConfParser& table = Clusters();
-  if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
-  (void)table.RefreshClusters();  // what is not found there, others may know
-  if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
+  if (FCClusterConfEntry* entry =
+          FindInFile(table, [&] { return table.LookupCluster(host, port); })) {
+    return entry;
+  }
   AskForClusterGroup(table);
   (void)table.RefreshClusters();
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
@@ -301,14 +313,10 @@ int connectCluster(const char* host, uint16_t port, ClientLease* client,
   if (int err = init(options)) return err < 0 ? ENOENT : err;
   FCClusterConfParser& table = Clusters();
   if (IsDefault(host)) return GetClient(table.GetDefaultClusterEntry(), client, options);
-  if (FCClusterConfEntry* entry = FindCluster(host, port)) {
-    return GetClient(entry, client, options);
-  }
-  // The first cluster of an empty table would be the default one, whatever the clusters file says
-  // once it is there.
-  if (!table.GetDefaultClusterName()) return ENOENT;
-  const int err = GetClient(table.AddCluster(host, port), client, options);
-  if (err != 0) {
+  FCClusterConfEntry* entry = FindCluster(host, port);
+  if (!entry) entry = table.AddCluster(host, port);
+  const int err = GetClient(entry, client, options);
+  if (err != 0 && (!entry || table.IsOnlyNamed(*entry))) {
     TellOfUnknown(port != 0 ? host + (':' + std::to_string(port)) : host, kNorOthers);
   }
   return err;
@@ -348,12 +356,10 @@ int connectKivoDBCluster(const char* hosts, ClientLease* client) {
   if (!hosts) return EINVAL;
   FCClusterConfParser& table = Clusters();
   if (IsDefault(hosts)) return GetClient(table.GetDefaultClusterEntry(), client, {});
-  if (FCClusterConfEntry* entry = table.LookupKivoDBCluster(hosts)) {
-    return GetClient(entry, client, {});
-  }
-  if (!table.GetDefaultClusterName()) return ENOENT;  // as in connectCluster
-  const int err = GetClient(table.AddKivoDBCluster(hosts), client, {});
-  if (err != 0) TellOfUnknown(hosts, "");
+  FCClusterConfEntry* entry = FindInFile(table, [&] { return table.LookupKivoDBCluster(hosts); });
+  if (!entry) entry = table.AddKivoDBCluster(hosts);
+  const int err = GetClient(entry, client, {});
+  if (err != 0 && (!entry || table.IsOnlyNamed(*entry))) TellOfUnknown(hosts, "");
   return err;
 }
 

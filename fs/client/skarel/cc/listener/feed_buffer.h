@@ -1,6 +1,7 @@
 // One partition that a consumer reads: how far, and the rows that are fetched ahead.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -106,6 +107,7 @@ class FeedBuffer : public ListNode<ByState>,
   TabletRef tablet;
   MessageFetcher* fetcher = nullptr;
   uint64_t activatedAtSeq = 0;
+  std::chrono::steady_clock::time_point parkedAt;
   bool reachedEnd = false;  // by a call that left after that
   int emptyReplies = 0;     // in a row, that did not park it
   int failures = 0;         // in a row

@@ -16,6 +16,8 @@ constexpr int64_t kScanBytes = FetchBudget::kMemoryNeededPerRPC;  // for one par
 constexpr int64_t kReplyBytes = 4 * kScanBytes;
 // Between notification calls to a server that does not hold them.
 constexpr std::chrono::milliseconds kShortestHold(20);
+// After that a parked partition is asked for without a notice, which may be lost with any reply.
+constexpr std::chrono::minutes kLongestParking(5);
 
 void LogFailedScan(const RpcBinding* server, int err) {
 #define SCAN_FAILED                                                                                \
@@ -227,10 +229,26 @@ void MessageFetcher::UpdateFetcherWithResponse(FetcherWorkItem* call, int err) {
     --numFetches_;
     partitions_.budget_.EndCall(call->claim);
   }
+  // Those that wait follow at once, and first: their jobs would wait for the scans of the others.
+  const bool isSilent = err == ETIMEDOUT && !call->asked.empty();
+  while (isSilent && !active.empty()) {
+    FeedBuffer& feed = *active.front();
+    AskForServer(feed);
+    partitions_.File(feed, State::kNeedsServer);
+  }
   for (int i = 0; i < static_cast<int>(call->asked.size()); ++i) {
     const FetcherWorkItem::Asked& asked = call->asked[i];
-    if (!asked.ticket.IsValid()) continue;
+    if (!asked.ticket.IsValid()) {
+      // If the server came to it after a later call, it has the partition for active again, and
+      // gives no notice. The consumer may have subscribed to it anew.
+      const FeedBuffer& old = *asked.ticket.feed;
+      for (FeedBuffer* feed : partitions_.FindNamed(client_, old.stream->fid(), old.seqPrefix)) {
+        partitions_.Activate(*feed);
+      }
+      continue;
+    }
     if (err != 0 || asked.err != 0) {
+      if (isSilent) AskForServer(*asked.ticket.feed);
       Retry(*asked.ticket.feed);
     } else if (i < call->response.responses_size()) {
       UpdateFeedBuffer(*call, i);
@@ -239,6 +257,11 @@ void MessageFetcher::UpdateFetcherWithResponse(FetcherWorkItem* call, int err) {
     }
   }
   if (err == 0) ApplyNotices(*call);
+}
+
+// Another one may have been given the container while this one was silent.
+void MessageFetcher::AskForServer(const FeedBuffer& feed) {
+  partitions_.deferred().containersToFind.emplace(&client_, feed.tablet->fid.cid);
 }
 
 void MessageFetcher::UpdateFeedBuffer(const FetcherWorkItem& call, int index) {
@@ -277,6 +300,10 @@ void MessageFetcher::NotificationEnded(const FetcherWorkItem& call, int err) {
         steady_clock::now() - call.sentAt < kShortestHold) {
       notificationDelay_ = std::max(notificationDelay_, kShortestHold);
     }
+    const auto longAgo = steady_clock::now() - kLongestParking;
+    while (!parked.empty() && parked.front()->parkedAt < longAgo) {
+      partitions_.Activate(*parked.front());
+    }
     return;
   }
   // Notices may be lost, or the server may have forgotten what is parked.
@@ -284,43 +311,38 @@ void MessageFetcher::NotificationEnded(const FetcherWorkItem& call, int err) {
   while (FeedBuffer* feed = parked.front()) partitions_.Activate(*feed);
 }
 
-// A stream that is read under two names has two of each partition.
-template <class Visit>
-void MessageFetcher::ForEachNamed(const MessageFetchResponse_FeedInfo& notice, Visit visit) {
+std::vector<FeedBuffer*> MessageFetcher::FindNamed(const MessageFetchResponse_FeedInfo& notice) {
   StringRef prefix;
   if (!SkarelKeyFormat::DecodeSeqPrefix(notice.topicname(), nullptr, nullptr, nullptr, &prefix)) {
-    return;
+    return {};
   }
-  const Fid table = notice.tablefid();
-  for (auto [at, end] = partitions_.bySeqPrefix_.equal_range(prefix); at != end; ++at) {
-    FeedBuffer& feed = *at->second;
-    if (feed.stream->fid() == table && &feed.stream->kivClient() == &client_) visit(feed);
-  }
+  return partitions_.FindNamed(client_, notice.tablefid(), prefix);
 }
 
 void MessageFetcher::ApplyNotices(const FetcherWorkItem& call) {
   for (const auto& notice : call.response.activetoinactivefeeds()) {
-    ForEachNamed(notice, [&](FeedBuffer& feed) {
-      if (feed.state != State::kActive && feed.state != State::kResting) return;
-      KTRACE(StreamsListener, Info,
-             "NotifyInactive %s binding %p helper %d activatedSeq %lu prevNSeq %lu",
-             Describe(feed).c_str(), call.binding, !call.request.isnotificationrpc(),
-             feed.activatedAtSeq, call.filledAtSeq);
-      if (feed.fetcher != this || !feed.reachedEnd || !LeftSinceActivation(call, feed)) return;
-      KTRACE(StreamsListener, Info, "Deactivating Feed %s", Describe(feed).c_str());
-      partitions_.File(feed, State::kParked);
-    });
+    const std::vector<FeedBuffer*> named = FindNamed(notice);
+    if (named.size() != 1) continue;  // a call for one of two ends the parking of both
+    FeedBuffer& feed = *named.front();
+    if (feed.state != State::kActive && feed.state != State::kResting) continue;
+    KTRACE(StreamsListener, Info,
+           "NotifyInactive %s binding %p helper %d activatedSeq %lu prevNSeq %lu",
+           Describe(feed).c_str(), call.binding, !call.request.isnotificationrpc(),
+           feed.activatedAtSeq, call.filledAtSeq);
+    if (feed.fetcher != this || !feed.reachedEnd || !LeftSinceActivation(call, feed)) continue;
+    KTRACE(StreamsListener, Info, "Deactivating Feed %s", Describe(feed).c_str());
+    partitions_.File(feed, State::kParked);
   }
   for (const auto& notice : call.response.inactivetoactivefeeds()) {
-    ForEachNamed(notice, [&](FeedBuffer& feed) {
+    for (FeedBuffer* feed : FindNamed(notice)) {
       KTRACE(StreamsListener, Info,
              "NotifyActive %s binding %p helper %d listType %d activatedSeq %lu",
-             Describe(feed).c_str(), call.binding, !call.request.isnotificationrpc(),
-             static_cast<int>(feed.state), feed.activatedAtSeq);
-      partitions_.Activate(feed);
+             Describe(*feed).c_str(), call.binding, !call.request.isnotificationrpc(),
+             static_cast<int>(feed->state), feed->activatedAtSeq);
+      partitions_.Activate(*feed);
       KTRACE(StreamsListener, Info, "Activating Feed %s to binding %p with seq %lu",
-             Describe(feed).c_str(), call.binding, feed.activatedAtSeq);
-    });
+             Describe(*feed).c_str(), call.binding, feed->activatedAtSeq);
+    }
   }
 }
 

@@ -82,11 +82,11 @@ class MessageFetcher {
   static void Ended(void* call, int err);
   void UpdateFetcherWithResponse(FetcherWorkItem* call, int err);
   void UpdateFeedBuffer(const FetcherWorkItem& call, int index);
+  void AskForServer(const FeedBuffer& feed);
   void Retry(FeedBuffer& feed);
   void NotificationEnded(const FetcherWorkItem& call, int err);
   void ApplyNotices(const FetcherWorkItem& call);
-  template <class Visit>
-  void ForEachNamed(const MessageFetchResponse_FeedInfo& notice, Visit visit);
+  std::vector<FeedBuffer*> FindNamed(const MessageFetchResponse_FeedInfo& notice);
   bool LeftSinceActivation(const FetcherWorkItem& call, const FeedBuffer& feed) const {
     return call.filledAtSeq >= std::max(feed.activatedAtSeq, allActivatedAtSeq_);
   }

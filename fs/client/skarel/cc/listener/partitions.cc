@@ -2,6 +2,8 @@
 
 #include "fs/client/skarel/cc/listener/partitions.h"
 
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/skarel/cc/listener/message_fetcher.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -27,8 +29,22 @@ FeedRef Partitions::Hold(const SkarelTopicFeed& name) const {
   return feed ? feed->shared_from_this() : nullptr;
 }
 
+std::vector<FeedBuffer*> Partitions::FindNamed(const KivClient& client, const Fid& stream,
+                                               StringRef seqPrefix) const {
+  std::vector<FeedBuffer*> feeds;
+  for (auto [at, end] = bySeqPrefix_.equal_range(seqPrefix); at != end; ++at) {
+    const SkarelStreamInfo& its = *at->second->stream;
+    if (its.fid() == stream && &its.kivClient() == &client) feeds.push_back(at->second);
+  }
+  return feeds;
+}
+
 void Partitions::Add(const FeedRef& feed) {
   if (FeedBuffer* old = Find(*feed->name)) Remove(*old);
+  const SkarelStreamInfo& stream = *feed->stream;
+  for (FeedBuffer* other : FindNamed(stream.kivClient(), stream.fid(), feed->seqPrefix)) {
+    Activate(*other);  // it may not stay parked
+  }
   feeds_.emplace(feed->name.get(), feed);
   bySeqPrefix_.emplace(feed->seqPrefix, feed.get());
   Restart(*feed);
@@ -96,6 +112,7 @@ void Partitions::File(FeedBuffer& feed, State state) {
       deferred().pumps = true;
       break;
     case State::kParked:
+      feed.parkedAt = std::chrono::steady_clock::now();
       feed.fetcher->parked.push_back(&feed);
       deferred().pumps = true;
       break;
@@ -219,14 +236,15 @@ void Partitions::Finish(std::unique_lock<std::mutex>& lock) {
   for (FetcherWorkItem* call : todo.calls) call->fetcher.Send(call);
   RunForEachStream(std::move(todo.needStart), kCursors,
                    [this](const Tickets& its) { FetchStartOffsets(its); });
+  for (const auto& [client, cid] : todo.containersToFind) client->cidCache_->RemoveEntryForCid(cid);
   RunForEachStream(std::move(todo.needServer), kTablets,
                    [this](const Tickets& its) { FindTablets(its); });
   for (const auto& [ticket, time] : todo.pauses) StartPause(ticket, time);
   if (todo.refreshes) listener_.AskForRefresh();
 }
 
-void Partitions::RunJob(JobLanes::Lane lane, std::function<void()> job) {
-  jobs_.Run(listener_.shared_from_this(), lane, std::move(job));
+void Partitions::RunJob(JobLanes::Lane lane, std::function<void()> job, const JobPlace& place) {
+  jobs_.Run(listener_.shared_from_this(), lane, std::move(job), place);
 }
 
 }  // namespace kivo::fs

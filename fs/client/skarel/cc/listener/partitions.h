@@ -97,7 +97,7 @@ class Partitions {
   void FindOvertaken(StringRef stream, const std::set<std::string, std::less<>>& dealt);
 
   // Runs a job that may wait for a server, and holds the consumer until then.
-  void RunJob(JobLanes::Lane lane, std::function<void()> job);
+  void RunJob(JobLanes::Lane lane, std::function<void()> job, const JobPlace& place = {});
 
  private:
   friend class MessageFetcher;
@@ -109,6 +109,7 @@ class Partitions {
     std::vector<FetcherWorkItem*> calls;
     Tickets needStart;
     Tickets needServer;
+    std::set<std::pair<KivClient*, uint32_t>> containersToFind;  // whatever the cache says
     std::vector<std::pair<FeedTicket, std::chrono::milliseconds>> pauses;
     RetiredBuffers usedRows;
     std::vector<std::shared_ptr<void>> garbage;
@@ -127,6 +128,9 @@ class Partitions {
   void Pump();
   void File(FeedBuffer& feed, State state);
   void Activate(FeedBuffer& feed);
+  // A partition as servers know it. A stream that is read under two names has two of each.
+  std::vector<FeedBuffer*> FindNamed(const KivClient& client, const Fid& stream,
+                                     StringRef seqPrefix) const;
   void Fail(FeedBuffer& feed, int err);
   void StartPause(const FeedTicket& ticket, std::chrono::milliseconds time);
   void Charge(FeedBuffer& feed, int64_t memory);
@@ -171,7 +175,7 @@ class Partitions {
 
   mutable std::mutex listenerMtx_;  // guards what follows, the fetchers and the feed buffers
   FeedMap<FeedRef> feeds_;
-  std::multimap<StringRef, FeedBuffer*> bySeqPrefix_;  // as notices name them
+  std::multimap<StringRef, FeedBuffer*> bySeqPrefix_;  // see FindNamed
   std::vector<std::unique_ptr<MessageFetcher>> fetchers_;
   size_t nextFetcher_ = 0;
   FetchBudget budget_;

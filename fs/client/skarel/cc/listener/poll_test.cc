@@ -2,6 +2,7 @@
 
 #include "fs/client/skarel/cc/listener/partitions.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
+#include "fs/rpc/rpc_binding.h"
 #include "testing/clock/clock.h"
 #include "testing/rows/binary_row.h"
 
@@ -17,18 +18,22 @@ class Poll : public ConsumerTest {
       cluster.MoveContainer(tablet.fid.cid, {server});
     }
   }
+  uint64_t calls() { return cluster.calls(kStreamServers, MessageFetchProc); }
+  // The servers hold the notification calls by then, if they may do so for long.
+  bool AreAllParked(size_t count) {
+    return Eventually([&] {
+      const uint64_t before = calls();
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+      return streams.parked(stream) == count && calls() == before;
+    });
+  }
 };
 
 TEST_F(Poll, IdlePartitionsCostOneHeldCallAServerAndWakeUp) {
   streams.SetTopic(stream, "t", 100);
   streams.Configure([](auto& settings) { settings.longestHold = std::chrono::minutes(1); });
   const Consumer consumer = Subscribed();
-  const auto calls = [&] { return cluster.calls(kStreamServers, MessageFetchProc); };
-  ASSERT_TRUE(Eventually([&] {
-    const uint64_t before = calls();
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));
-    return streams.parked(stream) == 100 && calls() == before;
-  }));
+  ASSERT_TRUE(AreAllParked(100));
   const uint64_t before = calls();
   Append(77, 1);
   EXPECT_EQ(Read(*consumer, 1).offsets(77), Range(0, 1));
@@ -46,7 +51,7 @@ TEST_F(Poll, IdlePartitionsCostOneHeldCallAServerAndWakeUp) {
 TEST_F(Poll, EachNotificationCallHasANumberOfItsOwn) {
   streams.Configure([](auto& settings) { settings.longestHold = std::chrono::milliseconds(5); });
   const Consumer consumer = Subscribed();
-  ASSERT_TRUE(Eventually([&] { return cluster.calls(kStreamServers, MessageFetchProc) > 20; }));
+  ASSERT_TRUE(Eventually([&] { return calls() > 20; }));
   std::set<uint64_t> numbers;
   for (const auto& call : cluster.requests<MessageFetchRequest>(kStreamServers, MessageFetchProc)) {
     if (!call.isnotificationrpc()) continue;
@@ -61,7 +66,7 @@ TEST_F(Poll, ANoticeThatWasOvertakenParksNothing) {
   const Consumer consumer = Open();
   ASSERT_EQ(consumer->SubscribeFeeds({both + 1, 1}, ListenerImpl::REPLACE), 0);
   // The first notification call wakes all.
-  ASSERT_TRUE(Eventually([&] { return cluster.calls(kStreamServers, MessageFetchProc) > 5; }));
+  ASSERT_TRUE(Eventually([&] { return calls() > 5; }));
   const auto putBehindIt = [this](standin::Call& call) {
     MessageFetchResponse reply;
     if (!reply.ParseFromString(call.reply.message) || reply.activetoinactivefeeds().empty()) return;
@@ -72,6 +77,96 @@ TEST_F(Poll, ANoticeThatWasOvertakenParksNothing) {
   cluster.Inject(kStreamServers, MessageFetchProc, {0, putBehindIt}, cluster.kAlways);
   ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::INCREMENTAL), 0);
   EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(0, 1));
+}
+
+// The server works the call off once it has parked the partition for a later one.
+TEST_F(Poll, ALateCallLeavesNoPartitionParked) {
+  streams.Configure([](auto& settings) { settings.longestHold = std::chrono::minutes(1); });
+  Append(0, 5);
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  const auto seekToEnd = [&] { return Seek(*consumer, t0, ListenerImpl::kEnd); };
+  const auto subscribeAnew = [&] {
+    return consumer->UnsubscribeFeeds(first) +
+           consumer->SubscribeFeeds(first, ListenerImpl::INCREMENTAL);
+  };
+  for (const auto& beginAgain : {std::function<int()>(seekToEnd), {subscribeAnew}}) {
+    ASSERT_TRUE(AreAllParked(1));
+    std::function<void()> workOff;
+    std::atomic<bool> isLate = false, isDone = false;
+    const auto hold = [&](standin::Call& call) {
+      workOff = call.Hold(std::chrono::minutes(1), [&](standin::Call& held) {
+        cluster.Run(&held);
+        isDone = true;
+      });
+      isLate = true;
+    };
+    cluster.Inject(kStreamServers, MessageFetchProc, {0, hold, /*isLost=*/true});
+    ASSERT_EQ(Seek(*consumer, t0, 0), 0);
+    ASSERT_TRUE(Eventually([&] { return isLate.load(); }));
+    ASSERT_EQ(beginAgain(), 0);
+    ASSERT_TRUE(AreAllParked(1));
+    workOff();
+    ASSERT_TRUE(Eventually([&] { return isDone.load(); }));
+    const int64_t offset = Append(0, 1);
+    PollUntil(*consumer,
+              [&](Polled& so) { return so.count > 0 && so.offsets(0).back() == offset; });
+  }
+}
+
+TEST_F(Poll, APartitionWithTwoNamesGoesOnWhileOneIsPaused) {
+  Append(0, 100, 1000);  // more than is fetched ahead
+  const SkarelTopicFeed other("//s", "t", 0), *const others[] = {&other};
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  Read(*consumer, 100);
+  ASSERT_TRUE(Eventually([&] { return streams.parked(stream) == 1; }));
+  ASSERT_EQ(consumer->SubscribeFeeds(others, ListenerImpl::INCREMENTAL), 0);
+  ASSERT_TRUE(Eventually([&] { return consumer->partitions().memoryInUse() >= 65536; }));
+  ASSERT_EQ(consumer->Pause(others), 0);
+  Append(0, 1);
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(100, 101));
+}
+
+TEST_F(Poll, ALostNoticeIsMadeUpForInMinutes) {
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  ASSERT_TRUE(Eventually([&] { return streams.parked(stream) == 1 && calls() > 5; }));
+  const uint64_t before = calls();
+  cluster.Inject(kStreamServers, MessageFetchProc,
+                 Fault::Alter<MessageFetchResponse>(
+                     [](auto& reply, auto&) { reply.clear_inactivetoactivefeeds(); }),
+                 cluster.kAlways);
+  ASSERT_TRUE(Eventually([&] { return calls() > before + 1; }));
+  Append(0, 1);
+  Polled polled;
+  for (int i = 0; i < 12; ++i) {
+    AdvanceClock(std::chrono::seconds(30));  // less than a call may take
+    polled.Poll(*consumer, 50);
+  }
+  EXPECT_EQ(polled.offsets(0), Range(0, 1));
+}
+
+TEST_F(Poll, AllPartitionsLeaveASilentServerWithTheirContainers) {
+  constexpr int kPartitions = 200;  // more than the first calls ask for
+  streams.SetTopic(stream, "t", kPartitions);
+  for (const int id : {0, 1}) GiveToServer(id, 0);
+  streams.Configure([](auto& settings) { settings.longestHold = std::chrono::minutes(1); });
+  const Consumer consumer = Subscribed();
+  ASSERT_TRUE(AreAllParked(kPartitions));
+  RpcBinding::timeoutSeconds_ = 2;
+  standin::ScriptedPeer& silent = cluster.server(0);
+  const auto asked = [&] { return silent.calls(kStreamServers, MessageFetchProc); };
+  silent.Inject(cluster.kAny, cluster.kAny, Fault::Ignore(), cluster.kAlways);
+  const uint64_t before = asked();
+  AdvanceClock(std::chrono::minutes(1));  // the next notification call gets no answer
+  ASSERT_TRUE(Eventually([&] { return asked() > before; }));
+  for (const int id : {0, 1}) GiveToServer(id, 1);
+  for (int id = 0; id < kPartitions; ++id) Append(id, 1);
+  Read(*consumer, kPartitions);
+  EXPECT_EQ(asked(), before + 4);  // one for notices, three for 64 partitions each
+  EXPECT_EQ(silent.calls(kTableServers, ScanProc), 0u);
+  silent.Heal();
 }
 
 TEST_F(Poll, GoesOnWithAServerThatNeverParks) {
@@ -173,7 +268,7 @@ TEST_F(Poll, GivesAgainWhatCameBehindThePartitionsEnd) {
   const Consumer consumer = Open();
   ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
   const std::jthread later([&] {
-    EXPECT_TRUE(Eventually([&] { return cluster.calls(kStreamServers, MessageFetchProc) > 2; }));
+    EXPECT_TRUE(Eventually([&] { return calls() > 2; }));
     Append(0, 1, 2000);
   });
   ListenerResultSet set(config);
