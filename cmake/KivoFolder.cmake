@@ -58,16 +58,20 @@ function(kivo_folder NAME)
   endif()
 endfunction()
 
-# kivo_test(NAME SOURCES file... LINK lib... [COST seconds]): a GoogleTest program. Each test runs in
-# a process of its own, since much of the library lives once per process. `ctest -L NAME` runs this
-# program's. What takes longest begins first, so that nothing runs alone at the end.
+# kivo_test(NAME SOURCES file... LINK lib... [COST seconds] [TIMEOUT seconds]): a GoogleTest program.
+# Each test runs in a process of its own, since much of the library lives once per process, for 120
+# seconds at most. `ctest -L NAME` runs this program's. What takes longest begins first, so that
+# nothing runs alone at the end.
 function(kivo_test NAME)
-  cmake_parse_arguments(ARG "" "COST" "SOURCES;LINK" ${ARGN})
+  cmake_parse_arguments(ARG "" "COST;TIMEOUT" "SOURCES;LINK" ${ARGN})
+  if(NOT ARG_TIMEOUT)
+    set(ARG_TIMEOUT 120)
+  endif()
   add_executable(${NAME} ${ARG_SOURCES})
   target_link_libraries(${NAME} PRIVATE kivo_flags kivo_clock ${ARG_LINK} GTest::gtest_main)
   kivo_precompile(${NAME})
   # At a fixed address a program has nothing to relocate, which was half of what a short test took.
   target_link_options(${NAME} PRIVATE -no-pie)
   gtest_discover_tests(${NAME} DISCOVERY_MODE PRE_TEST
-                       PROPERTIES TIMEOUT 120 LABELS ${NAME} COST 0${ARG_COST})
+                       PROPERTIES TIMEOUT ${ARG_TIMEOUT} LABELS ${NAME} COST 0${ARG_COST})
 endfunction()

@@ -105,16 +105,16 @@ InodeRef InodeTab::Hold(Inode* inode) {
 InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const LearntAttrs& attrs, Update update) {
   std::lock_guard lock(itabMtx_);
   Inode*& slot = inodes_[fid];
-  const bool isNew = !slot;
-  if (isNew) {
+  if (!slot) {
     auto made = std::make_unique<Inode>(*this, fid);
     made->ref_ = 1;
     made->outdated_ = LastForgotten(fid);
+    attrs.GiveTo(made.get(), update == Update::kTouch);
     slot = made.release();
+    return InodeRef(slot);
   }
-  if (isNew || update != Update::kIfNew) attrs.GiveTo(slot, update == Update::kTouch);
-  if (removals_.contains(fid)) slot->OutdateAttrs();
-  return isNew ? InodeRef(slot) : Hold(slot);
+  if (update != Update::kIfNew) attrs.GiveTo(slot, update == Update::kTouch);
+  return Hold(slot);
 }
 
 std::unique_ptr<Inode> InodeTab::Forget(Inode* inode) {
