@@ -229,6 +229,13 @@ void MessageFetcher::UpdateFetcherWithResponse(FetcherWorkItem* call, int err) {
     --numFetches_;
     partitions_.budget_.EndCall(call->claim);
   }
+  // Those that wait follow at once, and first: their jobs would wait for the scans of the others.
+  const bool isSilent = err == ETIMEDOUT && !call->asked.empty();
+  while (isSilent && !active.empty()) {
+    FeedBuffer& feed = *active.front();
+    AskForServer(feed);
+    partitions_.File(feed, State::kNeedsServer);
+  }
   for (int i = 0; i < static_cast<int>(call->asked.size()); ++i) {
     const FetcherWorkItem::Asked& asked = call->asked[i];
     if (!asked.ticket.IsValid()) {
@@ -241,6 +248,7 @@ void MessageFetcher::UpdateFetcherWithResponse(FetcherWorkItem* call, int err) {
       continue;
     }
     if (err != 0 || asked.err != 0) {
+      if (isSilent) AskForServer(*asked.ticket.feed);
       Retry(*asked.ticket.feed);
     } else if (i < call->response.responses_size()) {
       UpdateFeedBuffer(*call, i);
@@ -249,6 +257,11 @@ void MessageFetcher::UpdateFetcherWithResponse(FetcherWorkItem* call, int err) {
     }
   }
   if (err == 0) ApplyNotices(*call);
+}
+
+// Another one may have been given the container while this one was silent.
+void MessageFetcher::AskForServer(const FeedBuffer& feed) {
+  partitions_.deferred().containersToFind.emplace(&client_, feed.tablet->fid.cid);
 }
 
 void MessageFetcher::UpdateFeedBuffer(const FetcherWorkItem& call, int index) {

@@ -82,6 +82,7 @@ class MessageFetcher {
   static void Ended(void* call, int err);
   void UpdateFetcherWithResponse(FetcherWorkItem* call, int err);
   void UpdateFeedBuffer(const FetcherWorkItem& call, int index);
+  void AskForServer(const FeedBuffer& feed);
   void Retry(FeedBuffer& feed);
   void NotificationEnded(const FetcherWorkItem& call, int err);
   void ApplyNotices(const FetcherWorkItem& call);

@@ -2,6 +2,8 @@
 
 #include "fs/client/skarel/cc/listener/partitions.h"
 
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/skarel/cc/listener/message_fetcher.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
@@ -234,6 +236,7 @@ void Partitions::Finish(std::unique_lock<std::mutex>& lock) {
   for (FetcherWorkItem* call : todo.calls) call->fetcher.Send(call);
   RunForEachStream(std::move(todo.needStart), kCursors,
                    [this](const Tickets& its) { FetchStartOffsets(its); });
+  for (const auto& [client, cid] : todo.containersToFind) client->cidCache_->RemoveEntryForCid(cid);
   RunForEachStream(std::move(todo.needServer), kTablets,
                    [this](const Tickets& its) { FindTablets(its); });
   for (const auto& [ticket, time] : todo.pauses) StartPause(ticket, time);

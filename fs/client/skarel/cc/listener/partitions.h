@@ -109,6 +109,7 @@ class Partitions {
     std::vector<FetcherWorkItem*> calls;
     Tickets needStart;
     Tickets needServer;
+    std::set<std::pair<KivClient*, uint32_t>> containersToFind;  // whatever the cache says
     std::vector<std::pair<FeedTicket, std::chrono::milliseconds>> pauses;
     RetiredBuffers usedRows;
     std::vector<std::shared_ptr<void>> garbage;
