@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cassert>
 #include <cstdint>
+#include <ctime>
 
 namespace kivo::fs {
 
@@ -27,10 +28,11 @@ struct MustNotWait {
 // Stands before whatever puts a thread to sleep until another has done something.
 inline void MayWaitHere() { assert(!t_mustNotWait); }
 
-// Waking takes no more than the address, so the word may be gone by then.
-inline void Futex(std::atomic<uint32_t>* word, int operation, uint32_t value) {
+// Waking takes no more than the address, so the word may be gone by then. A wait may have a limit.
+inline void Futex(std::atomic<uint32_t>* word, int operation, uint32_t value,
+                  const timespec* limit = nullptr) {
   if (operation == FUTEX_WAIT) MayWaitHere();
-  syscall(SYS_futex, word, operation | FUTEX_PRIVATE_FLAG, value, nullptr, nullptr, 0);
+  syscall(SYS_futex, word, operation | FUTEX_PRIVATE_FLAG, value, limit, nullptr, 0);
 }
 
 }  // namespace kivo::fs

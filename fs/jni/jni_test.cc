@@ -55,6 +55,8 @@ TEST(Vm, AHeapThatStaysFullHoldsUpTheFirstCallbackOnly) {
   EXPECT_FALSE(first.Wait());
   Patience::mostMillis_ = 3'600'000;
   EXPECT_FALSE(second.Wait() || Patience().Wait());
+  Patience();  // of one that has found room
+  EXPECT_TRUE(Patience().Wait());
 }
 
 TEST(Vm, NothingHappensWithoutOne) {

@@ -7,11 +7,17 @@
 
 namespace kivo::fs::jni {
 
+Patience::~Patience() {
+  constexpr Clock::time_point kNever;
+  if (!isOver_ && hopelessUntil_.load() != kNever) hopelessUntil_ = kNever;
+}
+
 bool Patience::Wait() {
   using namespace std::chrono_literals;
   const auto now = Clock::now();
   if (now - start_ >= std::chrono::milliseconds(mostMillis_) || now < hopelessUntil_.load()) {
     hopelessUntil_ = now + 60s;
+    isOver_ = true;
     return false;
   }
   MayWaitHere();

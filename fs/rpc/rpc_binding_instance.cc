@@ -107,6 +107,7 @@ void RpcBindingInstance::RunFinished() {
 
 void RpcBindingInstance::RememberWA(RpcWorkArea* wa, uint64_t timeoutMillis) {
   if (timed_++ == 0) KeepCallTimer();
+  wa->rememberedAt_ = rpcStartEra_;
   wa->timeoutEra_ = rpcStartEra_ + timeoutMillis / kTickMillis;
   running_[wa->timeoutEra_ % kWheelSlots].push_back(wa);
 }
@@ -142,9 +143,23 @@ void RpcBindingInstance::RunCallTimer() {
     if (*wa->options.stop) wa->callBinding->StopCall(wa);
     wa = next;
   }
+  LookForSilence();
   rpcStartEra_++;
   callTimerRuns_ = timed_ > 0 || !stoppable_.empty();
   if (callTimerRuns_) StartCallTimer();
+}
+
+// Has the log told of peers that don't answer. Most calls have the usual time-out: those that began
+// ten seconds ago, or twenty, will all end in one tick.
+void RpcBindingInstance::LookForSilence() {
+  const uint64_t timeout = RpcBinding::timeoutSeconds_ * 1000 / kTickMillis;
+  for (uint64_t ago = RpcPeer::kSilentTicks; ago < timeout; ago += RpcPeer::kSilentTicks) {
+    const uint64_t end = rpcStartEra_ + timeout - ago;
+    const auto& calls = running_[end % kWheelSlots];
+    for (RpcWorkArea* wa = calls.front(); wa; wa = calls.next(wa)) {
+      if (wa->timeoutEra_ == end) wa->callBinding->TellIfSilent(*wa);
+    }
+  }
 }
 
 // ---- Sending

@@ -71,6 +71,8 @@ class RpcBindingInstance {
   // Ends the call soon after its `stop` is set.
   void WatchStop(RpcWorkArea* wa);
   void ForgetWA(RpcWorkArea* wa);
+  // In tenths of a second; stands still while no call can time out.
+  uint64_t ticks() const { return rpcStartEra_; }
 
   // Has a compression thread parse the reply to the call, which ends then.
   void OffloadDeserialize(RpcWorkArea* wa, std::span<const uint8_t> message);
@@ -160,6 +162,7 @@ class RpcBindingInstance {
   void StartCallTimer();
   void KeepCallTimer();
   void RunCallTimer();
+  void LookForSilence();
   void RunToSend();
 
   static uint64_t PlaceOf(const IpAddr& ip, uint16_t port) { return ip.hash() + port; }

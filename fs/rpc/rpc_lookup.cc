@@ -129,7 +129,7 @@ RpcPeer* RpcBindingInstance::GetBindingTo(const RpcBindingRequest& request) {
                        : isSecurityEnabled || Security::GetSecurityInstance()->IsSecurityEnabled(
                                                   wanted.cluster.c_str()));
   // Others may list the servers of the process's own cluster, too.
-  if (wanted.secure && wanted.cluster.empty()) wanted.cluster = server_.clusterName_;
+  if (wanted.secure && wanted.cluster.empty()) wanted.cluster = server_.clusterName();
 
   std::lock_guard lock(wkBindingMtx);
   if (isLocalIp && !(wanted.flags & kNeverLocal) && wanted.port == wanted.listenPort &&

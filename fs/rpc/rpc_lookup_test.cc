@@ -43,9 +43,9 @@ class ToldPorts : public testing::Test {
   }
 
   // The server's own calls to this process.
-  std::unique_ptr<Caller> ServerCalls() {
+  std::unique_ptr<Caller> ServerCalls(uint16_t port) {
     const CallerPlace place{.ip = kServerIp, .port = peer_.port()};
-    auto caller = std::make_unique<Caller>(port_, standin::MakeTicket(serverKey_, 0), 1, place);
+    auto caller = std::make_unique<Caller>(port, standin::MakeTicket(serverKey_, 0), 1, place);
     EXPECT_EQ(caller->Authenticate(), 0);
     EXPECT_EQ(caller->Call(kId, kEcho, request_, &reply_), 0);
     return caller;
@@ -101,6 +101,7 @@ TEST_F(ToldPorts, AServerThatMayCallThisProcessIsToldAnother) {
   peer_.CloseConnections();
   const uint16_t told = ToldTo(server);
   EXPECT_NE(told, port_);
+  ServerCalls(told);  // it may know this process from its calls alone
 
   UseServerKey(ticket_.userkey().key());
   peer_.CloseConnections();
@@ -109,7 +110,7 @@ TEST_F(ToldPorts, AServerThatMayCallThisProcessIsToldAnother) {
 
 TEST_F(ToldPorts, AServerThatHasCalledThisProcessIsToldAnother) {
   UseServerKey(serverKey_);
-  const auto calls = ServerCalls();
+  const auto calls = ServerCalls(port_);
   UseServerKey(ticket_.userkey().key());
   EXPECT_NE(ToldTo(Server(peer_, "one")), port_);
 }

@@ -6,6 +6,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/stats.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rdma_helper.h"
@@ -190,6 +191,17 @@ void RpcPeer::LogTimeout(const RpcWorkArea& wa) const {
     RPC_LOG("Timing out request %u.%u %s to%s\nbinding ips are:%s ", wa.programId, wa.procedureId,
             wa.state_ == RpcWorkArea::Xmitting ? "xmitting" : "sent", where.c_str(), ips.c_str());
   }
+}
+
+void RpcPeer::TellIfSilent(const RpcWorkArea& wa) {
+  const uint64_t now = module_.ticks();
+  if (now - std::max(heardAt_, wa.rememberedAt_) < kSilentTicks || silenceToldAt_ > heardAt_)
+    return;
+  // Servers of streams hold a fetch until there are new messages.
+  if (wa.callId == 0 || wa.programId == SkarelServerProgramId) return;
+  silenceToldAt_ = now;
+  const char* missing = connectState_ <= Connecting ? "connection to" : "answer from";
+  KTRACE(RPC, Err, "No %s %s for 10 seconds", missing, GetPeerSockAddr().c_str());
 }
 
 RpcConnection* RpcPeer::HeldBy(const RpcWorkArea& wa) const {

@@ -219,6 +219,13 @@ class RpcPeer final : public RpcBinding,
   uint32_t keyNum_ = 0;
 
   Clock::time_point lastRequest_;
+  // Of a peer that has kept the call waiting for so long, and has sent nothing at all meanwhile,
+  // the log is told: once until it sends something.
+  static constexpr uint64_t kSilentTicks = 100;
+  void TellIfSilent(const RpcWorkArea& wa);
+  uint64_t heardAt_ = 0;  // both in the module's ticks
+  uint64_t silenceToldAt_ = 0;
+
   uint16_t errors_ = 0;  // connections that failed
   uint64_t inBytes_ = 0;
   uint64_t outBytes_ = 0;

@@ -6,10 +6,12 @@
 #include <sys/socket.h>
 
 #include <random>
+#include <sstream>
 #include <thread>
 
 #include "fs/common/errors.h"
 #include "fs/rpc/test_module.h"
+#include "testing/clock/clock.h"
 #include "testing/frame_socket.h"
 #include "testing/scripted_peer.h"
 
@@ -18,6 +20,7 @@ namespace {
 
 using standin::Call;
 using standin::Fault;
+using standin::Procedures;
 using std::chrono::milliseconds;
 
 constexpr int kProgram = 40;
@@ -269,6 +272,66 @@ TEST_F(RpcToPeer, CallsWithoutATimeoutEndWithTheHost) {
     ASSERT_EQ(DropAllThatComes(server.get()), 0);
     if (callers == 2) call();
     first.join();
+  }
+}
+
+// However many wait for it.
+TEST_F(RpcToPeer, TheLogTellsOnceOfAPeerThatIsSilent) {
+  RpcBinding::timeoutSeconds_ = 12;
+  constexpr int kSilence = 2;
+  peer_.Inject(Procedures::kAny, kSilence, Fault::Ignore(), Procedures::kAlways);
+  const UniqueFd full(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));  // takes one connection
+  const UniqueFd only(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_storage address;
+  socklen_t size = standin::SocketAddress("127.0.0.1", 0, &address);
+  auto* const place = reinterpret_cast<sockaddr*>(&address);
+  ASSERT_EQ(bind(full.get(), place, size), 0);
+  ASSERT_EQ(listen(full.get(), 0), 0);
+  ASSERT_EQ(getsockname(full.get(), place, &size), 0);
+  ASSERT_EQ(connect(only.get(), place, size), 0);
+  RpcBinding* const unreachable =
+      BindingTo(ntohs(reinterpret_cast<sockaddr_in*>(&address)->sin_port));
+
+  const struct {
+    const char* name;
+    RpcBinding* server;
+    int program;
+    bool answersOthers;
+    const char* missing;  // none: the log says nothing
+  } cases[] = {{"silent", binding_, kProgram, false, "answer from"},
+               {"silent again", binding_, kProgram, false, "answer from"},
+               {"unreachable", unreachable, kProgram, false, "connection to"},
+               {"answers others", binding_, kProgram, true, nullptr},
+               {"holds a fetch", binding_, SkarelServerProgramId, false, nullptr}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    ASSERT_EQ(Ask(), 0);
+    testing::internal::CaptureStderr();
+    std::atomic<int> waiting = 20;
+    std::vector<std::jthread> callers;
+    for (int i = waiting; i > 0; --i) {
+      callers.emplace_back([&] {
+        AuthenticationReq request, reply;
+        EXPECT_EQ(RpcThr::SendRequest(c.server, c.program, kSilence, &request, &reply), ETIMEDOUT);
+        --waiting;
+      });
+    }
+    while (waiting > 0) {
+      AdvanceClock(milliseconds(100));
+      if (c.answersOthers) EXPECT_EQ(Ask(), 0);
+    }
+    const std::string log = testing::internal::GetCapturedStderr();
+    std::vector<std::string> told;
+    std::istringstream lines(log);
+    for (std::string line; std::getline(lines, line);) {
+      if (line.ends_with(" for 10 seconds")) told.push_back(line.substr(line.find("No ")));
+    }
+    std::vector<std::string> expected;
+    if (c.missing) {
+      expected = {std::string("No ") + c.missing + ' ' + c.server->GetPeerSockAddr() +
+                  " for 10 seconds"};
+    }
+    EXPECT_EQ(told, expected) << log;
   }
 }
 

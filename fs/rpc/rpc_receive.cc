@@ -128,6 +128,7 @@ int RpcConnection::Read(bool* drained) {
   *drained = got < static_cast<ssize_t>(SizeOf(std::span(parts).first(count)));
   if (got < 0) return 0;
   StatsOf(module_.server().iid_).rpc.bytesRecd += got;
+  if (peer_) peer_->heardAt_ = module_.ticks();
   direct = std::min<size_t>(direct, got);
   filled_ += direct;
   dataLeft_ -= direct;

@@ -267,6 +267,16 @@ TEST_F(SecureRpc, StrangersDoNotBecomeTheServer) {
   }
 }
 
+// A process may learn only later that it is part of a secure cluster.
+TEST_F(SecureRpc, StrangersGoOnceTheClusterIsKnown) {
+  partOfSecureCluster = false;
+  standin::FrameClient stranger(port_);
+  ASSERT_EQ(stranger.Call(kId, kEcho, request_, &reply_), 0);
+  g_Server[0][0].load()->SetCluster(kCluster);
+  RpcThr::RunOnModule(0, [] { return 0; });  // which acts on it by then
+  EXPECT_NE(stranger.Call(kId, kEcho, request_, &reply_), 0);
+}
+
 TEST_F(SecureRpc, ClientsOfOtherUsersAreLeftAlone) {
   uint32_t connId = 0;
   auto connect = [&](uint32_t uid) {

@@ -12,6 +12,7 @@
 #include "fs/queues/dispatch.h"
 #include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
+#include "fs/rpc/rpc_peer.h"
 #include "fs/rpc/rpc_trace.h"
 
 namespace kivo::fs {
@@ -186,9 +187,11 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
     RPC_LOG("Splice Disabled");
   }
 
-  if (clusterName) clusterName_ = clusterName;
-  partOfSecureCluster =
-      clusterName && KivoClusterOptions::OfMyInstance().IsSecurityEnabled(clusterName);
+  if (clusterName) {
+    SetCluster(clusterName);
+  } else {
+    partOfSecureCluster = false;
+  }
 
   hostId_ = hostId;
   if (!hostId_) {
@@ -202,6 +205,26 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
   if (interfaces) freeifaddrs(interfaces);
   extListenPort_ = addresses_.GetExternalPorts().instances[iid_].ports[moduleIdx_];
   return 0;
+}
+
+void RpcServer::SetCluster(const std::string& name) {
+  {
+    std::lock_guard lock(clusterNameMtx_);
+    clusterName_ = name;
+  }
+  partOfSecureCluster = KivoClusterOptions::OfMyInstance().IsSecurityEnabled(name.c_str());
+  RpcBindingInstance* module = RpcBindingInstance::Get(iid_, moduleIdx_);
+  if (!partOfSecureCluster || !module) return;
+  module->Post([module] {  // callers that were let in without a ticket
+    module->ForEachPeer([](RpcPeer* peer) {
+      if (peer->anon_ && !peer->isONC_ && !peer->secure()) peer->CloseAllConnections(ECONNRESET);
+    });
+  });
+}
+
+std::string RpcServer::clusterName() const {
+  std::lock_guard lock(clusterNameMtx_);
+  return clusterName_;
 }
 
 int RpcServer::ListenOn(uint16_t port, uint16_t rdmaPort) {
@@ -303,13 +326,12 @@ void RpcServer::BindToEphemeralPort(int attempts) {
 }
 
 uint16_t RpcServer::FurtherPort(size_t number) {
-  while (furtherPorts_.size() < number) {
-    uint16_t port = 0;
-    UniqueFd socket;
-    if (BindAnyAddress("FurtherPort", &port, &socket)) return 0;
-    furtherPorts_.emplace_back(port, std::move(socket));
+  while (furtherListeners_.size() < number) {
+    auto listener = std::make_unique<Listener>(this, PT_Regular);
+    if (listener->Open(0)) return 0;
+    furtherListeners_.push_back(std::move(listener));
   }
-  return number ? furtherPorts_[number - 1].first : 0;
+  return number ? furtherListeners_[number - 1]->port() : 0;
 }
 
 void RpcServer::ExportProgram(RpcProgram* program, int queue) {

@@ -48,6 +48,10 @@ class RpcServer {
   void BindToEphemeralPort(int attempts = 20);
   [[noreturn]] void Run();
 
+  // The process's own cluster, also if it becomes known after the start. From any thread.
+  void SetCluster(const std::string& name);
+  std::string clusterName() const;
+
   // From any thread. The program exported last under a number gets its calls.
   void ExportProgram(RpcProgram* program, int queue);
   RpcProgram* LookupProgram(uint32_t programId) const;
@@ -101,9 +105,8 @@ class RpcServer {
   uint16_t listenPort() const { return listenPort_.load(std::memory_order_relaxed); }
   // The port that outgoing connections are to leave from, 0 for any.
   uint16_t clientBindPort() const { return clientBindPort_.load(std::memory_order_relaxed); }
-  // Ports that the module keeps and never listens on, by their number from 1. Each is bound when it
-  // is first asked for, on the module's thread. 0 for number 0, and while the host has none to
-  // give.
+  // Other ports that the module listens on, by their number from 1. Each is opened when it is first
+  // asked for, on the module's thread. 0 for number 0, and while the host has none to give.
   uint16_t FurtherPort(size_t number);
 
   // What peers are told, 0 without RDMA. The transport sets it while the module starts.
@@ -113,7 +116,6 @@ class RpcServer {
   const int iid_;
   const int moduleIdx_;
   uint64_t hostId_ = 0;
-  std::string clusterName_;     // the process's own cluster
   uint16_t extListenPort_ = 0;  // where peers outside reach this module, 0 when unknown
   bool ignoreNatIp_ = false;    // KIVO_RPC_IGNORE_NATIP: what peers tell of their own NAT address
   bool doVmSplice_ = true;      // see splice_pipe.h; not with KIVO_DISABLE_VMSPLICE=1
@@ -133,8 +135,11 @@ class RpcServer {
 
   void StartRdmaServer(const rpc_rdma_attrs& attrs);
 
+  mutable std::mutex clusterNameMtx_;
+  std::string clusterName_;  // guarded by the mutex above
   std::vector<Subnet> whiteList_;
   std::vector<std::unique_ptr<Listener>> listeners_;
+  std::vector<std::unique_ptr<Listener>> furtherListeners_;
   std::vector<std::unique_ptr<Listener>> oncListeners_;
   std::vector<std::unique_ptr<UdpSink>> udpSinks_;
   mutable std::mutex acceptSubnetsMtx_;
@@ -144,7 +149,6 @@ class RpcServer {
   UniqueFd clientBindSock_;  // keeps clientBindPort_ ours
   GlobalDispatchWA clientBindWA_;
   std::atomic<uint16_t> clientBindPort_ = 0;
-  std::vector<std::pair<uint16_t, UniqueFd>> furtherPorts_;
   std::atomic<ProgramEntry*> programs_ = nullptr;  // the latest export first, none ever removed
 };
 

@@ -69,7 +69,8 @@ class RpcWorkArea : public ListNode<struct InRpcQueue>,
   uint32_t connId;         // of its connection, while the frame was written
   uint64_t seqNo;          // of the frame on its connection
   uint64_t sentAt_;        // where the frame ends in the connection's stream
-  uint64_t timeoutEra_;    // the tick of the call timer that ends the call
+  uint64_t rememberedAt_;  // the tick of the call timer when the call's time began,
+  uint64_t timeoutEra_;    // and the one that ends it
   RpcConnection* conn;     // carries it
   RpcWorkArea* callNext_;  // in the call table
 };

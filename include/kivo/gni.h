@@ -11,8 +11,8 @@
  * is marked with the thread on which it comes otherwise:
  *
  *   [E]  one of fsAsyncInit's threads, which may block: others take the place of those that do.
- *        But with fsAsyncInit(1), where callbacks keep their order, none may wait for a call that
- *        is itself marked [E]
+ *        But with fsAsyncInit(1) they come one at a time, in any order, and none may wait for a
+ *        call that is itself marked [E]
  *   [Q]  a queue of the library, which must not block or call what waits
  *   [C]  always inside the call
  */
@@ -88,8 +88,9 @@ typedef struct {
                    ssize_t* bytesRead, GniCallbackFunc cb, void* arg);
   /* [Q] With `waitForFlush` it calls back when the bytes are in the library's buffers, not yet on a
    * server. Without, the vector begins at a page of getSharedMemPages and ends within it. The page
-   * is the library's unless the status is EINVAL, and a failure is that of the next sync and of the
-   * close. Callbacks are held back while more than 128 writes of the file are under way. */
+   * is the library's unless the status is EINVAL, and a failure is that of each sync and of the
+   * close until the next write, which fails, too. Callbacks are held back while more than 128
+   * writes of the file are under way. */
   void (*fileWrite)(uint64_t fh, const struct iovec* iov, int iovcnt, off_t offset,
                     ssize_t* bytesWritten, bool waitForFlush, GniCallbackFunc cb, void* arg);
   /* [E] Sends what was written; if nothing was, it takes 3 seconds at most, whichever server is

@@ -40,9 +40,9 @@
  * side by side. A callback may send, flush and destroy, its own handle too, but must not wait for
  * another callback. Connections, clients and admins may be shared by threads; other handles serve
  * one at a time. From a send to its callback, all calls on that handle give EINVAL. The first send
- * to a table waits while the table is opened; so may one after a long pause, or with a family that
- * the table is not known to have. In the callback of a scanner's destroy, which must never wait,
- * these get EDEADLK.
+ * to a table waits while the table is opened; so may one after a long pause, once another table has
+ * taken its place, or with a family that the table is not known to have. In the callback of a
+ * scanner's destroy, which must never wait, these get EDEADLK.
  *
  * Order. There is none between sends: wait for the callback, or flush. A put or delete is stored
  * when its callback says 0, and may or may not be after an error. It waits in a buffer for some 3

@@ -88,6 +88,13 @@ bool May(const StandInCluster& c, const CredentialsMsg& creds, const Node& file,
   return !c.habits.judgeData || file.attr->nlink() == 0 || Granted(file, creds, access) != 0;
 }
 
+// A daemon leaves it to the kernel whether an owner may write, and says so.
+bool MayWrite(const StandInCluster& c, const WriteFileRequest& request, const Node& file) {
+  const bool ownerPasses = request.has_checkpermsforowner() && !request.checkpermsforowner();
+  return (ownerPasses && request.creds().uid() == file.attr->uid()) ||
+         May(c, request.creds(), file, kWriteAccess);
+}
+
 bool IsLastChunk(const Node& file, int64_t chunk) {
   return std::max<int64_t>(chunk, 0) + 1 >= static_cast<int64_t>(CountChunks(file));
 }
@@ -311,7 +318,7 @@ int Write(StandInCluster& c, const WriteFileRequest& request, WriteFileResponse&
   Node* file;
   int64_t chunk;
   if (const int err = c.Reach(call, request.fid(), kChanges, &file, &chunk)) return err;
-  if (!May(c, request.creds(), *file, kWriteAccess)) return EACCES;
+  if (!MayWrite(c, request, *file)) return EACCES;
   for (Block& block : blocks) {
     PutBlock(file, ChunkStart(*file, chunk) + block.offset, block.size, std::move(block.page));
   }

@@ -242,6 +242,12 @@ TEST_F(JavaTest, EachOpenAndEachFileKeepsItsClient) {
   EXPECT_EQ(cluster.Contents("/still/f"), "kept");
 }
 
+TEST_F(JavaTest, ARefusalStaysWithTheHandleThatWrote) {
+  cluster.Inject(kFileServers, FileWriteMCProc, Fault::Status(EACCES), 2);
+  Java("Data.aRefusalStaysWithItsHandle");
+  EXPECT_EQ(cluster.Contents("/refused"), "c");
+}
+
 TEST_F(JavaTest, BadCallsChangeNothing) {
   Java("Data.prepareBadCalls");
   Java("Data.badCalls");

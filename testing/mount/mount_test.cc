@@ -93,8 +93,15 @@ class Mount : public testing::TestWithParam<std::string> {
     EXPECT_EQ(hidden, Tree());
   }
 
+  int RunLocally(const std::string& program) {
+    std::filesystem::remove_all(local);
+    std::filesystem::create_directory(local);
+    return Run(kPrograms + " " + program + " " + local);
+  }
+
   void Compare(const std::string& program) {
-    ASSERT_EQ(Run(kPrograms + " " + program + " " + local), 0);
+    // What fails on the local disk says nothing about the library.
+    ASSERT_TRUE(RunLocally(program) == 0 || RunLocally(program) == 0);
     const std::string expected = printed, seen = home.path() + "/seen";
     ASSERT_EQ(OnMount(kPrograms + " " + program + " " + work + "; cp -a " + work + " " + seen), 0);
     EXPECT_EQ(printed, expected);
@@ -160,6 +167,13 @@ TEST_P(Mount, ARefusedWriteFailsTheSyncOrTheClose) {
     EXPECT_NE(printed.find(message), printed.npos) << printed;
     EXPECT_NE(printed.find("quota"), printed.npos) << printed;
   }
+}
+
+TEST_P(Mount, ListsANameOnceWhoseFileIsReplacedMeanwhile) {
+  const std::string list =
+      "opendir D, q(.); readdir D; rename q(new), q(a) or die; print sort grep /^[a-z]/, readdir D";
+  ASSERT_EQ(OnMount("cd " + work + "; touch a b new; perl -e \"" + list + "\""), 0);
+  EXPECT_EQ(printed, "abnew");
 }
 
 TEST_P(Mount, ServesSpecialFilesAndRegistersAgainWhenTold) {

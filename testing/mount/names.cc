@@ -1,5 +1,7 @@
 // Requests about the entries of directories.
+#include <atomic>
 #include <cstring>
+#include <memory>
 #include <string>
 
 #include "testing/mount/requests.h"
@@ -73,8 +75,8 @@ Handler RemoveName(Request r, std::string name) {
   r.Answer(err);
 }
 
-// An open file that is replaced gets another name first, which is then removed as any name of an
-// open file is. The kernel lists no directory during a rename in it.
+// A file that is replaced gets another name first, which is then removed as any name is: the file
+// may be open, or be opened meanwhile. The kernel lists no directory during a rename in it.
 Handler Rename(Request r, std::string name, fuse_ino_t parent, std::string newName,
                unsigned flags) {
   if (flags != 0) co_return r.Answer(EINVAL);
@@ -84,10 +86,10 @@ Handler Rename(Request r, std::string name, fuse_ino_t parent, std::string newNa
   int err = co_await Lookup(r, &to.fid, newName.c_str(), &replaced, &attr);
   if (err != 0 && err != ENOENT) co_return r.Answer(err);
   std::string spare;
-  if (err == 0 && g_nodes.IsOpen(replaced)) {
+  if (err == 0 && S_ISREG(attr.stbuf.st_mode)) {
     spare = ".replaced." + std::to_string(replaced.cinum) + '.' + std::to_string(replaced.uniq);
     err = co_await Link(r, &replaced, &to.fid, spare.c_str(), &attr);
-    if (err != 0) co_return r.Answer(err);
+    if (err != 0 && err != EEXIST) co_return r.Answer(err);  // a killed daemon may have left it
   }
   err = co_await Ask<rename_ll, rename_async_ll>(r.user, &r.node.fid, name.c_str(), &to.fid,
                                                  newName.c_str());
@@ -101,9 +103,11 @@ Handler Rename(Request r, std::string name, fuse_ino_t parent, std::string newNa
 // A reply to a listing, as far as it has room.
 class Listing {
  public:
-  Listing(fuse_req_t req, size_t size, bool plus) : req_(req), plus_(plus), bytes_(size) {}
+  Listing(fuse_req_t req, size_t size, uint64_t offset, bool plus)
+      : req_(req), plus_(plus), bytes_(size), next_(offset) {}
 
   bool empty() const { return used_ == 0; }
+  uint64_t next() const { return next_; }  // where the kernel goes on
 
   bool Add(const ReadDirEntry& entry, const FuseFid& fid) {
     const char* name = entry.filename;
@@ -123,6 +127,7 @@ class Listing {
       counted_.push_back(what.ino);
     }
     used_ += put(size, what);
+    next_ = entry.offset;
     return true;
   }
 
@@ -136,18 +141,39 @@ class Listing {
   const bool plus_;
   std::vector<char> bytes_;
   size_t used_ = 0;
+  uint64_t next_;
   std::vector<uint64_t> counted_;
 };
 
+// Where an open directory has ended for its reader. The kernel asks there once more, and would be
+// told again of names whose files were replaced since: servers put those last.
+using End = std::atomic<uint64_t>;
+constexpr uint64_t kNotYet = ~uint64_t{0};
+
+End* EndOf(const fuse_file_info* info) { return reinterpret_cast<End*>(info->fh); }
+
+void OpenDirectory(fuse_req_t req, fuse_ino_t, fuse_file_info* info) {
+  auto end = std::make_unique<End>(kNotYet);
+  info->fh = reinterpret_cast<uint64_t>(end.get());
+  if (fuse_reply_open(req, info) == 0) (void)end.release();
+}
+
+void CloseDirectory(fuse_req_t req, fuse_ino_t, fuse_file_info* info) {
+  const std::unique_ptr<End> closed(EndOf(info));
+  fuse_reply_err(req, 0);
+}
+
 template <bool plus>
-Handler List(Request r, size_t size, off_t offset, fuse_file_info*) {
+Handler List(Request r, size_t size, off_t offset, fuse_file_info* info) {
+  End& end = *EndOf(info);
+  if (offset == 0) end = kNotYet;
   const int room = static_cast<int>(size / (plus ? 160 : 32)) + 1;  // at the shortest names
   std::vector<ReadDirEntry> entries(room);
   std::vector<FuseFid> fids(room);
   std::vector<int> aces(room);
-  Listing listing(r.req, size, plus);
+  Listing listing(r.req, size, offset, plus);
   uint64_t cookie = offset;
-  for (bool ended = false; !ended && listing.empty();) {
+  for (bool ended = end == cookie; !ended && listing.empty();) {
     readdir_resp_t response = {};
     response.dirents = entries.data();
     response.numEntries = room;
@@ -162,6 +188,7 @@ Handler List(Request r, size_t size, off_t offset, fuse_file_info*) {
     while (taken < count && listing.Add(entries[taken], fids[taken]))
       cookie = entries[taken++].offset;
     ended = response.eod || taken == 0;
+    if (ended && taken == count) end = listing.next();
   }
   listing.Send();
 }
@@ -179,6 +206,8 @@ void ServeNames(fuse_lowlevel_ops* table) {
   table->link = Serve<MakeLink>;
   table->unlink = table->rmdir = Serve<RemoveName>;
   table->rename = Serve<Rename>;
+  table->opendir = OpenDirectory;
+  table->releasedir = CloseDirectory;
   table->readdir = Serve<List<false>>;
   table->readdirplus = Serve<List<true>>;
   table->forget = [](fuse_req_t req, fuse_ino_t number, uint64_t lookups) {

@@ -70,10 +70,6 @@ class Nodes {
     open_.erase(at);
     states_.erase(file);
   }
-  bool IsOpen(const FuseFid& fid) const {
-    std::lock_guard lock(mutex_);
-    return open_.contains(KeyOf(fid));
-  }
   std::vector<hdfsFile> StillOpen() const {
     std::lock_guard lock(mutex_);
     std::vector<hdfsFile> files;

@@ -81,17 +81,20 @@ run_fio() {
   echo verified
 }
 
+# All at once: whatever their time, those of links go through 8,192 names one by one.
 run_stress() {
+  local stressors=()
   for stressor in dentry dir hdd ${LINK_STRESSORS-link symlink} rename chmod mmap; do
-    stress-ng --quiet --timeout "$scale" --verify --temp-path . "--$stressor" 2 "--$stressor-ops" $((4 * scale)) \
-      --hdd-bytes 1m --dentries 64 --dir-dirs 64 --mmap-file --mmap-bytes 256k --timeout "$scale"
+    stressors+=("--$stressor" 2 "--$stressor-ops" $((4 * scale)))
   done
+  stress-ng --quiet --timeout "$scale" --verify --temp-path . "${stressors[@]}" \
+    --hdd-bytes 1m --dentries 64 --dir-dirs 64 --mmap-file --mmap-bytes 256k
   ls -A
 }
 
 run_dbench() {
   dbench -D . -t "$scale" 2 >log 2>&1 && grep -c Throughput log || { cat log >&2; false; }
-  ! grep -E 'ERROR|failed to|Failed' log
+  ! grep -E 'ERROR|failed to|Failed' log >&2
 }
 
 "run_$1"

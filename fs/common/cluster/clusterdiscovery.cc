@@ -143,7 +143,7 @@ FCClusterConfEntry* FCClusterConfParser::AddKivoDBCluster(const char* hosts) {
        item = NextWord(&list, ',')) {
     entry.AddHost(item);
   }
-  return Append(std::move(entry));
+  return Append(std::move(entry), &named_);
 }
 
 }  // namespace kivo::fs

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <uriparser/Uri.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -13,6 +14,7 @@
 #include "fs/common/cluster/diva_ip_port_info.h"
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/cluster/site_file.h"
+#include "fs/common/errors.h"
 #include "fs/common/trace/client_tracing.h"
 #include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace.h"
@@ -47,6 +49,13 @@ void SetUmask(Table& table, const char* value) {
   if (mask <= 0) return;
   Table::globalUmask = mask;
   table.umaskPresentInConf = true;
+}
+
+ClusterConfEntry SingleHost(const char* host, int port) {
+  const std::string endpoint = host + (":" + std::to_string(port));
+  ClusterConfEntry entry(endpoint);
+  entry.AddHost(endpoint);
+  return entry;
 }
 
 // The keys of the site file that concern the table, and what they do. Other readers take the rest.
@@ -130,26 +139,41 @@ void FCClusterConfParser::Init(bool initGT, bool parseConfOptions, const char* c
       TellUser("All settings of " + path + " are ignored, for it can't be read: " + fault);
     }
   }
+  if (!clusterTable_.empty()) default_ = clusterTable_.front().GetClusterName();
+  ReadClusters(/*mayBeEmpty=*/true);
+}
 
+void FCClusterConfParser::ReadClusters(bool mayBeEmpty) {
+  const auto tellIfNoneIsKnown = [this](const std::string& why) {
+    if (!GetDefaultClusterName()) TellUser("No cluster is known: " + ConfFile() + why);
+  };
   std::ifstream conf;
-  if (OpenConfFile(&conf) != 0) return;
+  if (int err = OpenConfFile(&conf)) {
+    return tellIfNoneIsKnown(std::string(" can't be read: ") + STRERROR(err));
+  }
+  std::vector<ClusterConfEntry> clusters;
+  std::string first;  // also without an address
   int number = 0;
   for (std::string line; GetNextClusterLine(conf, &line, &number);) {
     ClusterConfEntry entry;
-    if (entry.Parse(line, FCClusterConfEntry::kMaxHosts)) {
-      Append(std::move(entry));
+    const bool isGood = entry.Parse(line, FCClusterConfEntry::kMaxHosts);
+    if (first.empty() && (isGood || entry.lacksAddresses())) first = entry.GetClusterName();
+    if (isGood) {
+      clusters.push_back(std::move(entry));
       continue;
     }
     TellUser("Line " + std::to_string(number) + " of " + ConfFile() + " is left out: " +
              (entry.lacksAddresses()
                   ? "no host of the cluster " + entry.GetClusterName() + " has an address"
                   : "it has an option that is refused, or names no host"));
-    if (entry.lacksAddresses() && !GetDefaultClusterName()) {
-      awaitedDefault_ = entry.GetClusterName();
-    }
   }
-  AddCluster("127.0.0.1", DIVAHost::kDefaultPort);
-  initSuccess = true;
+  if (first.empty() && !mayBeEmpty) return tellIfNoneIsKnown(" names none");
+  clusters.push_back(SingleHost("127.0.0.1", DIVAHost::kDefaultPort));
+  SetClusterConfParsingDone();
+  std::lock_guard lock(clusterTableMutex_);
+  if (initSuccess.exchange(true)) return;  // another thread was faster
+  if (default_.empty()) default_ = first;
+  for (ClusterConfEntry& entry : clusters) clusterTable_.emplace_back(std::move(entry));
 }
 
 void FCClusterConfParser::ApplySetting(const char* name, const char* value) {
@@ -170,6 +194,7 @@ std::vector<FCClusterConfEntry*> FCClusterConfParser::Entries() {
   std::lock_guard lock(clusterTableMutex_);
   std::vector<FCClusterConfEntry*> entries;
   for (FCClusterConfEntry& entry : clusterTable_) entries.push_back(&entry);
+  for (FCClusterConfEntry& entry : named_) entries.push_back(&entry);
   return entries;
 }
 
@@ -195,19 +220,24 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_
   return nullptr;
 }
 
-FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
-  if (!awaitedDefault_.empty()) {
-    if (!LookupCluster(awaitedDefault_.c_str())) (void)RefreshClusters();
-    return LookupCluster(awaitedDefault_.c_str());
-  }
+bool FCClusterConfParser::IsOnlyNamed(const FCClusterConfEntry& entry) const {
   std::lock_guard lock(clusterTableMutex_);
-  return clusterTable_.empty() ? nullptr : &clusterTable_.front();
+  return std::ranges::any_of(named_, [&](const auto& named) { return &named == &entry; });
+}
+
+FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
+  const char* name = GetDefaultClusterName();
+  if (name == nullptr) return nullptr;
+  if (FCClusterConfEntry* entry = LookupCluster(name)) return entry;
+  (void)RefreshClusters();
+  return LookupCluster(name);
 }
 
 const char* FCClusterConfParser::GetDefaultClusterName() {
-  if (!awaitedDefault_.empty()) return awaitedDefault_.c_str();
-  const FCClusterConfEntry* entry = GetDefaultClusterEntry();
-  return entry != nullptr ? entry->GetClusterName().c_str() : nullptr;
+  std::lock_guard lock(clusterTableMutex_);
+  if (!default_.empty()) return default_.c_str();
+  const auto& others = clusterTable_.empty() ? named_ : clusterTable_;
+  return others.empty() ? nullptr : others.front().GetClusterName().c_str();
 }
 
 bool FCClusterConfParser::ClusterContainsIP(const char* clustername, const IpAddr& ip, int port) {
@@ -241,31 +271,29 @@ void FCClusterConfParser::SetKVClient(FCClusterConfEntry* cce, std::shared_ptr<K
   if (clnt != nullptr) cce->SetKVClient(std::move(clnt));
 }
 
-FCClusterConfEntry* FCClusterConfParser::Append(ClusterConfEntry entry) {
+FCClusterConfEntry* FCClusterConfParser::Append(ClusterConfEntry entry,
+                                                std::deque<FCClusterConfEntry>* list) {
   if (entry.GetDIVAHosts().empty()) return nullptr;
   SetClusterConfParsingDone();
   std::lock_guard lock(clusterTableMutex_);
-  return &clusterTable_.emplace_back(std::move(entry));
+  return &list->emplace_back(std::move(entry));
 }
 
 FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(std::string_view line) {
   ClusterConfEntry entry;
-  return entry.Parse(line, FCClusterConfEntry::kMaxHosts) ? Append(std::move(entry)) : nullptr;
+  if (!entry.Parse(line, FCClusterConfEntry::kMaxHosts)) return nullptr;
+  return Append(std::move(entry), &clusterTable_);
 }
 
 FCClusterConfEntry* FCClusterConfParser::AddCluster(const char* host, int port) {
-  if (host == nullptr || *host == 0) return nullptr;
-  const std::string endpoint = host + (":" + std::to_string(port));
-  ClusterConfEntry entry(endpoint);
-  entry.AddHost(endpoint);
-  return Append(std::move(entry));
+  return host == nullptr || *host == 0 ? nullptr : Append(SingleHost(host, port), &named_);
 }
 
 int FCClusterConfParser::ParseURI(const char* uri) {
   std::string host;
   uint16_t port;
   if (int err = SplitURI(uri, &host, &port)) return err;
-  AddCluster(host.c_str(), port);
+  if (!host.empty()) Append(SingleHost(host.c_str(), port), &clusterTable_);
   return 0;
 }
 

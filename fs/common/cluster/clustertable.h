@@ -58,10 +58,17 @@ class KIVO_EXPORT FCClusterConfParser {
   FCClusterConfParser(const char* clusterConfPath, bool initGT, bool parseConfOptions,
                       const char* coreSitePath = nullptr);
 
+  // What the table begins with. Does nothing once the clusters file was read, so whoever connects
+  // can try again: a service may start before its files are there. One that comes late counts from
+  // its first line on: while it is empty, somebody is about to write it.
+  void ReadClusters(bool mayBeEmpty = false);
+
   // Each returns null when there is no such cluster. Names are compared in any case.
   FCClusterConfEntry* LookupCluster(const char* cluster);
   // By the name or an address of one of its hosts. Without a port, `host` is a cluster's name.
   FCClusterConfEntry* LookupCluster(const char* host, uint16_t tport);
+  // Whether a cluster is known from a caller of AddCluster or AddKivoDBCluster alone.
+  bool IsOnlyNamed(const FCClusterConfEntry& entry) const;
   FCClusterConfEntry* GetDefaultClusterEntry();
   const char* GetDefaultClusterName();
 
@@ -125,7 +132,7 @@ class KIVO_EXPORT FCClusterConfParser {
   std::optional<KivoTableMappingRules> tableMappingRules;
   static inline std::atomic<int> globalUmask = 022;
 
-  bool initSuccess = false;  // the clusters file was read
+  std::atomic<bool> initSuccess = false;  // the clusters file was read
 
  private:
   void Init(bool initGT, bool parseConfOptions, const char* coreSitePath);
@@ -134,16 +141,18 @@ class KIVO_EXPORT FCClusterConfParser {
   [[nodiscard]] int OpenConfFile(std::ifstream* conf) const;
   bool IsConfigured(const std::string& cluster);
   std::vector<FCClusterConfEntry*> Entries();
-  FCClusterConfEntry* Append(ClusterConfEntry entry);
+  FCClusterConfEntry* Append(ClusterConfEntry entry, std::deque<FCClusterConfEntry>* list);
 
   const std::string localConfFile_;
-  mutable std::mutex clusterTableMutex_;  // guards the two below
+  mutable std::mutex clusterTableMutex_;  // guards what follows
   std::deque<FCClusterConfEntry> clusterTable_;
+  std::deque<FCClusterConfEntry> named_;  // by callers only; what others say of the hosts wins
   std::string clusterConfFile_;
 
-  // The default cluster, if its hosts had no address at the start. No other takes its place: that
-  // would have the files of one cluster go to another.
-  std::string awaitedDefault_;
+  // The site file's cluster, else the first of the clusters file. If its hosts had no address then,
+  // no other takes its place as the default one: that would have the files of one cluster go to
+  // another. Set once.
+  std::string default_;
 
   std::atomic<time_t> lastModified_ = 0;
 };

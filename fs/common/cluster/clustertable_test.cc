@@ -162,6 +162,30 @@ TEST_F(ClusterTableTest, NoOtherClusterTakesTheDefaultsPlace) {
   EXPECT_EQ(Name(table.GetDefaultClusterEntry()), "c1");
 }
 
+TEST_F(ClusterTableTest, AClustersFileMayComeLate) {
+  home_.Write("site.xml", "<configuration/>");
+  ::testing::internal::CaptureStderr();
+  FCClusterConfParser table("/site.xml");
+  table.ReadClusters();
+  const std::string told = ::testing::internal::GetCapturedStderr();
+  const std::string line = "No cluster is known: " + table.ConfFile() + " can't be read: No such";
+  EXPECT_EQ(told.find(line), told.rfind(line)) << "once is enough\n" << told;
+  EXPECT_NE(told.find(line), told.npos) << told;
+  home_.Write("conf/kivo-clusters.conf", "");  // somebody is just writing it
+  table.ReadClusters();
+  EXPECT_EQ(table.GetDefaultClusterName(), nullptr);
+  const FCClusterConfEntry* named = table.AddCluster("10.0.0.2", 7222);
+  EXPECT_EQ(table.LookupCluster("10.0.0.2", 7222), named);
+
+  home_.Write("conf/kivo-clusters.conf", "c1 unresolved:1:2\nc2 10.0.0.2\n");
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i) threads.emplace_back([&] { table.ReadClusters(); });
+  threads.clear();
+  EXPECT_STREQ(table.GetDefaultClusterName(), "c1");
+  EXPECT_EQ(Name(table.GetDefaultClusterEntry()), "none");
+  EXPECT_EQ(Name(table.LookupCluster("10.0.0.2", 7222)), "c2");
+}
+
 TEST_F(ClusterTableTest, WithoutFiles) {
   FCClusterConfParser noSiteFile;
   EXPECT_FALSE(noSiteFile.initSuccess);

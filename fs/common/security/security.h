@@ -142,6 +142,8 @@ class Security : public DataEncryption {
   static std::string GetUserTicketAndKeyFileLocation() { return TicketFile::UserPath(); }
   // When the file was written last, in nanoseconds; -1 while there is none.
   int64_t GetTicketUpdatedTime() const { return ticketFile_.ModifiedTime(); }
+  // After GetTicketAndKeyForCluster has found none: "PATH: why".
+  std::string TicketFileFault() const { return ticketFile_.Fault(); }
   bool IsTicketFileUpdated() const { return ticketFile_.IsUpdated(); }  // since it was read
 
   // ---- Tickets that others present

@@ -96,6 +96,7 @@ int TicketFile::Load(const std::string& path, TicketAndKeyStore* store) {
   std::lock_guard lock(mutex_);
   path_ = path;
   read_ = version;
+  readError_ = 0;
   return 0;
 }
 
@@ -116,9 +117,29 @@ void TicketFile::Refresh(TicketAndKeyStore* store) {
   if (!IsUpdated()) return;
   Version version;
   // A damaged file counts as read, too: only a change can mend it.
-  (void)Read(path, store, &version);
+  const int err = Read(path, store, &version);
   std::lock_guard lock(mutex_);
   read_ = version;
+  readError_ = err;
+}
+
+std::string TicketFile::Fault() const {
+  struct stat status;
+  const std::string path = Path();
+  const int missing = stat(path.c_str(), &status) == 0 ? 0 : errno;
+  std::lock_guard lock(mutex_);
+  switch (const int err = missing ? missing : readError_) {
+    case 0:
+      return path + ": none is for this cluster";
+    case EPERM:
+      return path + ": it belongs to another user";
+    case EINVAL:
+    case EBADF:
+    case E2BIG:
+      return path + ": it is damaged";
+    default:
+      return path + ": " + STRERROR(err);
+  }
 }
 
 int64_t TicketFile::ModifiedTime() const {

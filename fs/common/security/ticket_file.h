@@ -39,6 +39,9 @@ class TicketFile {
   // a damaged file come the tickets before the damage; those read earlier stay in force.
   void Refresh(TicketAndKeyStore* store);
 
+  // After Refresh brought no ticket for a cluster: "PATH: why".
+  std::string Fault() const;
+
   // When the file was written last, in nanoseconds; -1 while there is none. Tells it before the
   // file is read, too: who remembers the time and then takes a ticket misses no later one.
   int64_t ModifiedTime() const;
@@ -49,6 +52,7 @@ class TicketFile {
   mutable std::mutex mutex_;
   std::string path_;
   Version read_;  // of the file when it was read; none fits when it may have changed unseen
+  int readError_ = 0;
 };
 
 }  // namespace kivo::fs

@@ -7,11 +7,15 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <map>
+#include <mutex>
 #include <utility>
 
 #include "fs/common/errors.h"
+#include "fs/common/futex.h"
 #include "fs/common/local_time.h"
 #include "fs/common/thread.h"
 #include "fs/common/trace/trace.h"
@@ -39,6 +43,7 @@ void trace::Write(Module module, TraceLevel level, const char* file, int line, c
   gt->GetMyGT()->Gtrace(TraceFileId(file), line, static_cast<uint8_t>(module),
                         static_cast<uint8_t>(level), GetMyThreadId(), format, args);
   va_end(args);
+  if (level == TraceLevel::Err) gt->PrintSoon();
 }
 
 int GTraceSingleThread::Initialize(uint32_t size, GTraceMode mode, const char* logFile,
@@ -365,16 +370,42 @@ void GTrace::ApplyLevelRequests() {
   debugShm_->modifyDebug = 0;
 }
 
+void GTrace::PrintSoon() {
+  if (printSoon_.exchange(1) == 0) Futex(&printSoon_, FUTEX_WAKE, 1);
+}
+
 void GTrace::FlusherThread() {
-  constexpr int kSecondsBetweenDumps = 60;
-  for (int second = 0;; second = (second + 1) % kSecondsBetweenDumps) {
+  constexpr int kSecondsBetweenDumps = 60, kErrorsAtOnce = 100;
+  constexpr timespec kSecond = {.tv_sec = 1, .tv_nsec = 0};
+  for (int second = 0, errors = 0;; second = (second + 1) % kSecondsBetweenDumps) {
     ApplyLevelRequests();
-    if (second == 0 || gtSingleObj_.WritesToStandardError()) Dump();
-    std::this_thread::sleep_for(std::chrono::seconds(1));
+    const bool hasError = printSoon_.exchange(0) != 0;
+    if (hasError || second == 0 || gtSingleObj_.WritesToStandardError()) Dump();
+    errors = hasError ? errors + 1 : 0;
+    // Many are printed together. Printing may even cause them, if the log lies on a broken mount.
+    if (errors > kErrorsAtOnce) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    Futex(&printSoon_, FUTEX_WAIT, 0, &kSecond);
   }
 }
 
+namespace {
+
+// Thousands of threads may try to connect, each of them again and again.
+bool WasJustTold(const std::string& line) {
+  using Clock = std::chrono::steady_clock;
+  static std::mutex mutex;
+  static auto& told = *new std::map<std::string, Clock::time_point>;  // guarded by the mutex
+  const Clock::time_point now = Clock::now();
+  std::lock_guard lock(mutex);
+  std::erase_if(told,
+                [=](const auto& last) { return now - last.second > std::chrono::minutes(1); });
+  return !told.try_emplace(line, now).second;
+}
+
+}  // namespace
+
 void TellUser(const std::string& line) {
+  if (WasJustTold(line)) return;
   KTRACE(Client, Err, "%.*s", static_cast<int>(line.size()), line.data());  // whole, so formatted
   GTraceSingleThread& tracer = *GT.load()->GetMyGT();
   tracer.Dump();

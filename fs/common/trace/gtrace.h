@@ -129,8 +129,8 @@ class GTrace {
  public:
   // Sets up `thrCount` tracers of instance `iid`, each as GTraceSingleThread::Initialize does, with
   // a log file of its own where there are several. A file client also gets the control segment and
-  // the thread that prints the records every minute, on standard error every second. Called before
-  // other threads trace.
+  // the thread that prints the records every minute and after an error, on standard error every
+  // second. Called before other threads trace.
   [[nodiscard]] int Initialize(uint32_t size, GTraceMode mode, bool isFileClient,
                                const char* logFile, uint32_t maxLogSize, uint8_t thrCount,
                                uint8_t iid, uint32_t maxstrlen);
@@ -155,6 +155,11 @@ class GTrace {
   // Does what the control segment asks for.
   void ApplyLevelRequests();
 
+  // Has the flusher thread print the records held, since they tell of an error and the process may
+  // be about to crash. Writing here would make the caller wait for the log's disk, or for itself if
+  // the log lies on its own mount.
+  void PrintSoon();
+
   // Operations that take longer are traced, 0 for none.
   std::atomic<uint64_t> slowOpsThresholdMillis_ = 0;
 
@@ -168,6 +173,7 @@ class GTrace {
   std::array<std::unique_ptr<GTraceSingleThread[]>, kMaxInstances> GTArray_;
   int shmid_ = -1;
   debuglevel_t* debugShm_ = nullptr;
+  std::atomic<uint32_t> printSoon_ = 0;  // the flusher thread sleeps on it
 };
 
 // A format of saved records, and its address in the process that wrote them.
@@ -197,7 +203,7 @@ int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen);
 inline constexpr uint32_t kTraceTextLength = 256;
 
 // Logs an error that whoever starts the program has to mend, such as a setting that can't be read:
-// at once, and on standard error whatever the log is.
+// at once, and on standard error whatever the log is. The same line comes once a minute at most.
 void TellUser(const std::string& line);
 
 }  // namespace kivo::fs

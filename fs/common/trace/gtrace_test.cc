@@ -20,6 +20,8 @@
 #include "fs/common/trace/trace.h"
 #include "fs/common/trace/trace_tables.h"
 #include "fs/common/unique_fd.h"
+#include "testing/clock/real_clock.h"
+#include "testing/eventually.h"
 
 namespace kivo::fs {
 namespace {
@@ -295,6 +297,17 @@ TEST_F(TraceTest, RotatingFileCountsItsFiles) {
   EXPECT_EQ(file.Open(dir_ / "no/such/folder", 1), EINVAL);
   file.Write("");  // goes to standard error
   file.Flush();
+}
+
+TEST_F(TraceTest, AnErrorIsPrintedBeforeACrashCouldLoseIt) {
+  setenv("KIVO_GTRACE_DEFAULT_PATH", log_.c_str(), 1);
+  ASSERT_EQ(InitGT(nullptr, nullptr, 64), 0);
+  const auto start = RealClock::now();
+  for (const char* error : {"first", "second", "third"}) {
+    KTRACE(Client, Err, "%s", error);
+    ASSERT_TRUE(Eventually([&] { return Slurp(log_).ends_with(std::string(error) + '\n'); }));
+  }
+  EXPECT_LT(RealClock::now() - start, std::chrono::seconds(50)) << "it waited for the next minute";
 }
 
 TEST_F(TraceTest, AToolChangesLevelsThroughTheSegment) {

@@ -165,6 +165,18 @@ class Data extends Cluster {
     equal(0, mkdirs("/4", false, null, null));
   }
 
+  /** The server refuses the first write, which has been taken by then. */
+  static void aRefusalStaysWithItsHandle() {
+    long writer = create("/refused", false, false, null, null), other = open("/refused");
+    equal(0, write(writer, 0, new byte[] {'a'}, false));
+    equal(0, KivoClient.flushJniBuffers(client, other, 0));
+    close(other);
+    for (int i = 0; i < 2; i++) equal(13, KivoClient.flushJniBuffers(client, writer, 0));
+    equal(-13, write(writer, 0, new byte[] {'b'}, true));
+    equal(0, write(writer, 0, new byte[] {'c'}, true));
+    close(writer);
+  }
+
   static void nobodySpoilsAnothersFile() {
     KivoUserInfo other = new KivoUserInfo();
     other.isImpersonated = true;

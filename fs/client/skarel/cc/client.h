@@ -12,6 +12,7 @@
 
 #include "fs/client/fileclient/cc/table/tablet_entry.h"
 #include "fs/client/skarel/cc/config.h"
+#include "fs/client/skarel/cc/job_lanes.h"
 #include "fs/client/skarel/cc/open_streams.h"
 #include "fs/common/skarel/layout.h"
 
@@ -111,6 +112,13 @@ class SkarelClient : public SkarelMagic {
 
   [[nodiscard]] int GetMetaServerTablet(StringRef path, Fid* fid) const;
   [[nodiscard]] int FindMetaServerBinding(StringRef path, RpcBinding** binding) const;
+
+  // That server for a job, as far as it is known. Neither asks anybody; the stream may be null.
+  static JobPlace MetaServerPlace(const SkarelStreamInfo* stream,
+                                  JobPlace::Purpose purpose = JobPlace::kAny);
+  JobPlace MetaServerPlace(StringRef normalizedName) const {
+    return MetaServerPlace(openStreams_.Find(normalizedName).get());
+  }
 
   // These follow the tablet when it moves.
   [[nodiscard]] int SkarelSubscriptionRequest(StringRef path, SubscriptionRequest* req,

@@ -1,9 +1,12 @@
 #include "fs/client/skarel/cc/job_lanes.h"
 
 #include <string>
+#include <vector>
 
 #include "fs/client/fileclient/cc/base/crew.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 
 namespace kivo::fs {
 namespace {
@@ -11,14 +14,7 @@ namespace {
 constexpr size_t kThreads = 16;
 // Of a thousand streams on several servers, those of one may keep a thread each, or more.
 constexpr size_t kMostThreads = 1024;
-
-LateCrew& ThreadsNamed(const char* name) {
-  static std::mutex mutex;
-  // Never destroyed: their threads end with the process.
-  static auto& crews = *new std::map<std::string, LateCrew, std::less<>>;
-  std::lock_guard lock(mutex);
-  return crews.try_emplace(name, name, /*mostAtOnce=*/1, kMostThreads).first->second;
-}
+constexpr size_t kMostAtPlace = 8;
 
 }  // namespace
 
@@ -27,24 +23,139 @@ struct JobLanes::Turn {
   std::shared_ptr<const void> owner;
   JobLanes& lanes;
   Lane lane;
+  JobPlace place;
 };
 
-JobLanes::JobLanes(const char* threadName) : threads_(ThreadsNamed(threadName)) {}
+// Those of one name, and the lanes that wait for one of them.
+class JobLanes::Threads final : public LateCrew {
+ public:
+  using LateCrew::LateCrew;
+  static Threads& Named(const char* name);
 
-void JobLanes::Run(std::shared_ptr<const void> owner, Lane lane, std::function<void()> job) {
+  void Enter(std::unique_ptr<Turn> turn);
+
+ private:
+  using Turns = std::vector<std::unique_ptr<Turn>>;
+
+  // Turns that are stuck stop counting: all of them when another server has taken the container
+  // over, else one after a second, the next after two more, then four... That is for those that
+  // wait for something else, and a server that stays silent gets few threads more by it.
+  struct Asked {
+    std::vector<const Turn*> counted;
+    std::deque<std::unique_ptr<Turn>> waiting;
+    int master = -1;
+    int looks = 0;  // since a turn has ended
+    int patience = kFirstPatience;
+
+    void LetIn(Turns* turns);
+  };
+  static constexpr int kFirstPatience = 2;  // looks, of which there are two a second
+
+  void Start(std::unique_ptr<Turn> turn);
+  void Ended(const Turn& turn);
+  void Looked() override;
+
+  std::mutex mutex_;  // guards what follows
+  std::map<JobPlace, Asked> asked_;
+};
+
+JobLanes::Threads& JobLanes::Threads::Named(const char* name) {
+  static std::mutex mutex;
+  // Never destroyed: their threads end with the process.
+  static auto& crews = *new std::map<std::string, Threads, std::less<>>;
+  std::lock_guard lock(mutex);
+  return crews.try_emplace(name, name, /*mostAtOnce=*/1, kMostThreads).first->second;
+}
+
+void JobLanes::Threads::Asked::LetIn(Turns* turns) {
+  while (!waiting.empty() && counted.size() < kMostAtPlace) {
+    counted.push_back(waiting.front().get());
+    turns->push_back(std::move(waiting.front()));
+    waiting.pop_front();
+  }
+}
+
+void JobLanes::Threads::Enter(std::unique_ptr<Turn> turn) {
+  if (!turn->place.client) return Start(std::move(turn));
+  Turns turns;
   {
     std::lock_guard lock(mutex_);
-    const auto [place, isNew] = lanes_.try_emplace(lane);
-    place->second.push_back(std::move(job));
+    Asked& asked = asked_[turn->place];
+    asked.waiting.push_back(std::move(turn));
+    asked.LetIn(&turns);
+  }
+  for (auto& next : turns) Start(std::move(next));
+}
+
+void JobLanes::Threads::Start(std::unique_ptr<Turn> turn) {
+  const auto run = [](void* arg, int) {
+    const std::unique_ptr<Turn> its(static_cast<Turn*>(arg));
+    its->lanes.Drain(its->lane);
+    its->lanes.threads_.Ended(*its);
+  };
+  const AsyncTask task{run, turn.release()};
+  if (HasThreads(kThreads)) return Add(task);
+  g_WriteQueue.ScheduleAsyncRequest([task] { task.func(task.arg, 0); });
+}
+
+void JobLanes::Threads::Ended(const Turn& turn) {
+  if (!turn.place.client) return;
+  Turns turns;
+  {
+    std::lock_guard lock(mutex_);
+    const auto at = asked_.find(turn.place);
+    if (at == asked_.end()) return;  // it had stopped counting
+    Asked& asked = at->second;
+    std::erase(asked.counted, &turn);
+    asked.looks = 0;
+    asked.patience = kFirstPatience;
+    asked.LetIn(&turns);
+    if (asked.counted.empty()) asked_.erase(at);
+  }
+  for (auto& next : turns) Start(std::move(next));
+}
+
+void JobLanes::Threads::Looked() {
+  std::map<JobPlace, int> masters;
+  {
+    std::lock_guard lock(mutex_);
+    for (const auto& [place, asked] : asked_) {
+      if (!asked.waiting.empty()) masters[place] = -1;
+    }
+  }
+  for (auto& [place, master] : masters) master = place.client->cidCache_->KnownMaster(place.cid);
+  Turns turns;
+  {
+    std::lock_guard lock(mutex_);
+    for (const auto& [place, master] : masters) {
+      const auto at = asked_.find(place);
+      if (at == asked_.end() || at->second.waiting.empty()) continue;
+      Asked& asked = at->second;
+      const int before = master == -1 ? -1 : std::exchange(asked.master, master);
+      if (before != -1 && before != master) {
+        asked.counted.clear();
+      } else if (++asked.looks == asked.patience) {
+        asked.counted.erase(asked.counted.begin());
+        asked.looks = 0;
+        asked.patience *= 2;
+      }
+      asked.LetIn(&turns);
+    }
+  }
+  for (auto& next : turns) Start(std::move(next));
+}
+
+JobLanes::JobLanes(const char* threadName) : threads_(Threads::Named(threadName)) {}
+
+void JobLanes::Run(std::shared_ptr<const void> owner, Lane lane, std::function<void()> job,
+                   const JobPlace& place) {
+  {
+    std::lock_guard lock(mutex_);
+    const auto [jobs, isNew] = lanes_.try_emplace(lane);
+    jobs->second.push_back(std::move(job));
     if (!isNew) return;
   }
-  const auto drain = [](void* arg, int) {
-    const std::unique_ptr<Turn> turn(static_cast<Turn*>(arg));
-    turn->lanes.Drain(turn->lane);
-  };
-  const AsyncTask task{drain, new Turn{std::move(owner), *this, lane}};
-  if (threads_.HasThreads(kThreads)) return threads_.Add(task);
-  g_WriteQueue.ScheduleAsyncRequest([task] { task.func(task.arg, 0); });
+  threads_.Enter(std::unique_ptr<Turn>(new Turn{std::move(owner), *this, lane, place}));
 }
 
 void JobLanes::Drain(Lane lane) {

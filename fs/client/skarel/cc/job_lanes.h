@@ -1,9 +1,11 @@
 // Jobs that wait for servers. Those of one lane run one after the other, and a thread stays with a
 // lane as long as it has any. The threads serve all lanes of the process that have the same name.
 // A silent server holds up its own lanes and nothing else: others take the place of threads that
-// are stuck, which the few of the write queue could not promise.
+// are stuck, which the few of the write queue could not promise. Of many lanes that ask the same
+// container only a few have a thread at a time, so that no server can take them all.
 #pragma once
 
+#include <compare>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -13,7 +15,20 @@
 
 namespace kivo::fs {
 
-struct LateCrew;
+class KivClient;
+
+// Whom a lane's jobs ask, and what for: lanes with different purposes are counted apart, so that no
+// heartbeat waits for a request to the group, and no commit for either.
+struct JobPlace {
+  enum Purpose { kAny, kGroup, kHeartbeats };
+
+  KivClient* client = nullptr;  // null for an unknown place, which has no limit
+  uint32_t cid = 0;
+  Purpose purpose = kAny;
+  // The consumer whose callbacks the jobs may wait for. Only its own are counted together then.
+  const void* consumer = nullptr;
+  auto operator<=>(const JobPlace&) const = default;
+};
 
 class JobLanes {
  public:
@@ -22,15 +37,18 @@ class JobLanes {
   // Jobs that wait for those of other lanes need a name of their own.
   explicit JobLanes(const char* threadName);
 
-  // `owner`, which keeps this object alive, is held until the job has run.
-  void Run(std::shared_ptr<const void> owner, Lane lane, std::function<void()> job);
+  // `owner`, which keeps this object alive, is held until the job has run. A lane's place is that
+  // of its first job.
+  void Run(std::shared_ptr<const void> owner, Lane lane, std::function<void()> job,
+           const JobPlace& place = {});
 
  private:
   struct Turn;
+  class Threads;
 
   void Drain(Lane lane);
 
-  LateCrew& threads_;
+  Threads& threads_;
   std::mutex mutex_;  // guards what follows
   std::map<Lane, std::deque<std::function<void()>>> lanes_;
 };

@@ -6,7 +6,9 @@
 #include <semaphore>
 #include <thread>
 
-#include "testing/eventually.h"
+#include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/skarel/cc/test_stream.h"
 
 namespace kivo::fs {
 namespace {
@@ -37,6 +39,48 @@ TEST(JobLanes, FewThreadsServeManyAndStuckOnesHoldUpNone) {
   run(50, [] { ++ended; });
   EXPECT_TRUE(Eventually([] { return ended == 201; }));
   gate.release(50);
+}
+
+class LanesAtAPlace : public test::StreamTest {
+ protected:
+  LanesAtAPlace() : StreamTest({.servers = 2}) {}
+};
+
+TEST_F(LanesAtAPlace, FewRunAtATimeUntilAnotherServerHasItAndNoOthersWait) {
+  constexpr int kLanes = 100;
+  KivClient& client = *SkarelClient::LookupOrAddCluster("/s");
+  const JobPlace place{&client, stream.cid};
+  const auto moveTo = [&](int server) {
+    cluster.MoveContainer(place.cid, {server});
+    client.cidCache_->RemoveEntryForCid(place.cid);
+    RpcBinding* binding;
+    int id;
+    ASSERT_EQ(client.cidCache_->GetBinding(place.cid, true, &binding, &id), 0);
+  };
+  moveTo(0);
+
+  static std::atomic<int> asked = 0, ended = 0;
+  static std::counting_semaphore<> answers(0);
+  const auto lanes = std::make_shared<JobLanes>("Lanes");
+  const auto ask = [] {
+    ++asked;
+    answers.acquire();
+    ++ended;
+  };
+  for (int i = 0; i < kLanes; ++i) lanes->Run(lanes, {&client, i}, ask, place);
+  const JobPlace others[] = {{}, {&client, place.cid + 1}, {&client, place.cid, JobPlace::kGroup}};
+  for (const JobPlace& other : others) lanes->Run(lanes, {&other, 0}, [] { ++ended; }, other);
+  EXPECT_TRUE(Eventually([&] { return ended == std::ssize(others); }));
+  EXPECT_LT(asked, 12);
+
+  // One more may try after a while, in case that those before it wait for something else.
+  EXPECT_TRUE(Eventually([&] { return asked > 8; }));
+  const int before = asked;
+  moveTo(1);
+  EXPECT_TRUE(Eventually([&] { return asked >= before + 8; }));
+  EXPECT_LT(asked, 30);
+  answers.release(kLanes);
+  EXPECT_TRUE(Eventually([&] { return ended == kLanes + std::ssize(others); }));
 }
 
 }  // namespace

@@ -67,6 +67,13 @@ int SkarelClient::FindMetaServerBinding(StringRef path, RpcBinding** binding) co
   });
 }
 
+JobPlace SkarelClient::MetaServerPlace(const SkarelStreamInfo* stream, JobPlace::Purpose purpose) {
+  const TabletRef tablet =
+      stream ? stream->inode().CachedTabletEntry(kMetaTabletLookupKey) : nullptr;
+  if (!tablet) return {};
+  return {&stream->kivClient(), tablet->fid.cid, purpose};
+}
+
 int SkarelClient::SkarelSubscriptionRequest(StringRef path, SubscriptionRequest* req,
                                             SubscriptionResponse* resp) const {
   return AskMetaServer(*this, path, "in SkarelSubscription ", [&](Inode& table, const Fid&) {

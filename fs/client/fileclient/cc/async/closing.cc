@@ -17,7 +17,7 @@ Task<int> FlushAndResize(Op& op, Fid fid, uint64_t filesize, bool* found) {
   InodeRef inode = op.client().itab_->Lookup(fid);
   if (!inode) co_return 0;
   if (found) *found = true;
-  const int err = co_await inode->FlushBuffers(op);
+  const int err = co_await op.client().itab_->FlushBuffers(op, fid);
   if (filesize != 0) inode->SetTruncatedSize(filesize);
   (void)co_await inode.Release(op);
   co_return err;

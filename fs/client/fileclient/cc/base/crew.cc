@@ -34,7 +34,10 @@ class CrewWatch {
     std::unique_lock lock(mutex_);
     const std::vector<Crew*> crews = crews_;
     lock.unlock();
-    for (Crew* crew : crews) crew->Look();
+    for (Crew* crew : crews) {
+      crew->Look();
+      crew->Looked();
+    }
   }
 
   std::mutex mutex_;  // guards what follows

@@ -62,6 +62,8 @@ class Crew {
   virtual void Taken(ptrdiff_t) {}
   // A thread has run what it took.
   virtual void Ran() {}
+  // The watch has looked at the crew.
+  virtual void Looked() {}
 
  private:
   friend class CrewWatch;
@@ -109,7 +111,7 @@ class Crew {
 };
 
 // Starts its threads once there is a job for them.
-struct LateCrew final : Crew {
+struct LateCrew : Crew {
   using Crew::Crew;
 
   // Where no thread can start, which the log tells, the job waits for the next one, which tries

@@ -17,7 +17,7 @@ LateCrew& g_calculations = *new LateCrew("Calculation");
 }  // namespace
 
 void RunStep(const AsyncTask& task, bool othersWait) {
-  othersWait ? g_lookUps.Run(task, 4) : g_others.Run(task, kStepThreads);
+  othersWait ? g_lookUps.Run(task, 4) : g_others.Run(task, 10);
 }
 
 // Few threads that are always busy are quicker than many that have to be woken.

@@ -7,8 +7,6 @@
 
 namespace kivo::fs {
 
-constexpr int kStepThreads = 10;  // for steps that nobody waits for
-
 // Runs the task soon. One that others may wait for waits for no other kind of thread.
 void RunStep(const AsyncTask& task, bool othersWait);
 // Runs soon what takes processor time, and never waits. False when there can be no thread for it.

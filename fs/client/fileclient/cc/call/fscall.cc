@@ -60,6 +60,17 @@ void LogNoServer(CidCache& cache, const FsCall& call, const FsDescribe& describe
   if (!call.forceSoftMount) cache.DumpCidInfo(call.fid.cid);
 }
 
+// A server may answer a request with "not here" or "later" for as long as somebody asks.
+void LogRefusal(CidCache& cache, const RpcTry& sent, const FsDescribe& describe, int status,
+                uint64_t* since) {
+  constexpr uint64_t kMillis = 10'000;
+  const uint64_t now = NowMillis();
+  if (*since == 0) *since = now;
+  if (now - *since < kMillis || !cache.MayTellOfRefusal(sent.serverId)) return;
+  KTRACE(Client, Err, "%s is tried again and again, %s says %s(%d)", describe().c_str(),
+         sent.binding->GetPeerSockAddr().c_str(), STRERROR(status), status);
+}
+
 // What becomes of a change that goes out again because its reply was lost.
 enum class Effect : uint8_t {
   kSame,   // a repeat does no harm
@@ -153,6 +164,7 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
   int numTries = 0;
   bool hasNewLeave = false;
   bool isOpen = false;  // a try has no answer, and may have been carried out
+  uint64_t refusedSince = 0;
   while (true) {
     int err = 0;
     if (op.IsStopped()) co_return ECANCELED;
@@ -221,7 +233,12 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
     if (call.program == FileServerProgramId) timing.Log(call, describe, *sent.binding, err);
     if (reply.isUncounted && numTries == 1) numTries = 0;
     if (reply.last) co_return reply.err != 0 ? reply.err : reply.status;
-    if (TriesAgain(err, numTries, client.isHardMount(sent))) continue;
+    if (TriesAgain(err, numTries, client.isHardMount(sent))) {
+      if (reply.err == 0 && reply.status != 0) {
+        LogRefusal(cache, sent, describe, reply.status, &refusedSince);
+      }
+      continue;
+    }
     // Only what a server says of the change itself can mean that it is done.
     const bool isRefusal = err != 0 && reply.err == 0 && reply.status == err;
     if (!isOpen || !isRefusal) co_return err;

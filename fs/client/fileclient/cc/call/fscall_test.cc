@@ -112,6 +112,30 @@ TEST_F(CallFileServerTest, AnOutageIsTwoLinesInTheLogOfEachServer) {
   EXPECT_TRUE(count("answers again") >= 1 && count("answers again") <= 3) << log;
 }
 
+TEST_F(CallFileServerTest, ARefusalThatDoesNotEndIsALineAMinuteForAll) {
+  ASSERT_EQ(Getattr(*client), 0);
+  testing::internal::CaptureStderr();
+  Fail(GetattrProc, Fault::Status(kErrServerRetry), 200);
+  const uint64_t begin = NowMillis();
+  std::vector<std::future<int>> callers(20);
+  for (auto& caller : callers) {
+    caller = std::async(std::launch::async, [&] { return Getattr(*client); });
+  }
+  for (auto& caller : callers) EXPECT_EQ(caller.get(), 0);
+  const uint64_t minutes = (NowMillis() - begin) / 60'000;
+  GT.load()->Dump();
+  const std::string log = testing::internal::GetCapturedStderr();
+  uint64_t lines = 0;
+  for (size_t at = 0;
+       (at = log.find("GetattrProc fid 2049.16.2 is tried again and again, 127.0.0.1:", at)) !=
+       log.npos;
+       ++at) {
+    ++lines;
+  }
+  EXPECT_GE(lines, 1u) << log;
+  EXPECT_LE(lines, minutes + 1) << log;
+}
+
 TEST_F(CallFileServerTest, OldServersGetOldProcedures) {
   Fail(MkdirSUProc, Fault::Reject(2));
   EXPECT_EQ(Mkdir(*client, "a"), 0);

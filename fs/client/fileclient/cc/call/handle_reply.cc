@@ -137,11 +137,14 @@ Task<int> KivClient::ReportAndJudge(Op& op, const RpcTry& sent, int err, bool wa
 Task<int> KivClient::HandleRpcReply(Op& op, const RpcTry& sent, int err, int status,
                                     int* numTries) {
   Judgement judged = JudgeAndMend(sent, err, status, *numTries, op.hasBlockingRules());
+  const bool serverFailed =
+      judged.repair == Repair::kReportFailure || judged.repair == Repair::kDropServer;
   if (judged.repair == Repair::kReportFailure) {
     if (err == 0) err = status;
     (void)co_await ReportAndJudge(op, sent, err, op.hasBlockingRules(), &judged);
   }
   *numTries = judged.numTries;
+  if (serverFailed && *numTries == 1 && cidCache_->MayHaveMoved(sent.serverId)) judged.delay = {};
   if (judged.delay.count() > 0) {
     KTRACE(Client, Info, "Backoff in function %s at %d numTries %d hardMount %d", "HandleRpcReply",
            __LINE__, judged.numTries, isHardMount(sent));

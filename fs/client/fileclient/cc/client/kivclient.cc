@@ -125,12 +125,14 @@ int KivClient::GetClient(const OpenOptions& options, std::shared_ptr<KivClient>*
     if (err != 0) {
       KTRACE(Client, Err, "Failed to Get Ticket for cluster %s, error %s(%d)",
              options.clusterName.c_str(), STRERROR(err), err);
+      made->TellIfNoTicket();
       return err;
     }
   }
   if (int err = made->Init(options)) {
     KTRACE(Client, Err, "Failed to initialize client for cluster %s, error %s(%d)",
            options.clusterName.c_str(), STRERROR(err), err);
+    made->TellIfNoTicket();
     return err;
   }
   AppendToList(made);

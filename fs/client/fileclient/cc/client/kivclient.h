@@ -403,6 +403,7 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   // ---- The ticket
 
   [[nodiscard]] int UpdateCredentials();
+  void TellIfNoTicket() const;  // to whoever wonders why the cluster can't be connected to
   bool HasValidUserTicket() const;
   [[nodiscard]] int CheckAndGetTicket();
   [[nodiscard]] int CheckAndRenewTicket(uint64_t secondsToExpiry);

@@ -15,10 +15,12 @@
 #include "fs/client/fileclient/cc/diva/util_key.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
+#include "fs/common/cluster/clustertable.h"
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
 #include "fs/common/security/token_exchange.h"
+#include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/security.pb.h"
 #include "fs/rpc/rpc_binding.h"
@@ -70,6 +72,14 @@ int KivClient::UpdateCredentials() {
   KTRACE(Client, Debug, "Default uid,username set to secure uid = %u, %s", creds.uid(),
          creds.username().c_str());
   return 0;
+}
+
+void KivClient::TellIfNoTicket() const {
+  TicketAndKey ticket;
+  if (!securityEnabled_ || GetTicket(clusterName_, &ticket) == 0) return;
+  TellUser("The cluster " + clusterName_ + " is secure, as " + ccp.load()->ConfFile() +
+           " does not say secure=false for it. There is no ticket in " +
+           Security::GetSecurityInstance()->TicketFileFault());
 }
 
 bool KivClient::HasValidUserTicket() const {

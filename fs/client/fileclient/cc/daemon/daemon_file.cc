@@ -111,32 +111,13 @@ DaemonFile* DaemonFile::Of(hdfsFile handle) {
 Task<int> DaemonFile::Close(Op& op, bool flush) {
   std::optional<Op::ActingAs> asOpener;
   if (!op.givenCreds()) asOpener.emplace(op, Asker(opener_));
-  InodeRef inode;
-  if (flush) WithInode([&](Inode& open) { inode = InodeRef::Of(open); });
-  int err = co_await closeFile(op, flush);
-  if (inode) {
-    const int refused = TakeRefusals(*inode);
-    if (err == 0) err = refused;
-    (void)co_await inode.Release(op);
-  }
+  const int err = co_await closeFile(op, flush);
   session_.reset();
   (void)co_await GoHome(op);
   co_return err;
 }
 
 // ---- Writing
-
-int DaemonFile::TakeRefusals(Inode& inode) {
-  std::unique_lock lock(writersLock_);
-  const std::set<uint32_t> writers = writers_;
-  lock.unlock();
-  int first = 0;
-  for (const uint32_t writer : writers) {
-    const int refused = inode.TakeRefusal(writer);
-    if (first == 0) first = refused;
-  }
-  return first;
-}
 
 Task<int> DaemonFile::writev(Op& op, std::span<const iovec> data, uint64_t position,
                              uint32_t length) {
@@ -158,10 +139,6 @@ Task<int> DaemonFile::RunWrite(Op& op, Use use, std::span<const iovec> data, uin
   }
   std::optional<Op::ActingAs> asOpener;
   if (!op.givenCreds()) asOpener.emplace(op, file.opener_);
-  {
-    const std::lock_guard lock(file.writersLock_);
-    file.writers_.insert(op.uid());
-  }
   co_return co_await file.Write(op, nullptr, position, data);
 }
 
@@ -170,14 +147,12 @@ Task<int> DaemonFile::Flush(Op& op, bool toDisk) { return RunFlush(op, BeginUse(
 Task<int> DaemonFile::RunFlush(Op& op, Use use, bool toDisk) {
   if (!use) co_return op.waits() ? EBADF : EPERM;
   auto& file = static_cast<DaemonFile&>(*use);
-  std::optional<Op::ActingAs> asOpener;  // who hears of what went wrong
+  if (int err = co_await file.FlushAndTell(op)) co_return err;
+  if (!toDisk) co_return 0;
+  std::optional<Op::ActingAs> asOpener;
   if (!op.givenCreds()) asOpener.emplace(op, file.opener_);
-  int err = co_await file.inode().FlushBuffers(op);
-  const int refused = file.TakeRefusals(file.inode());
-  if (err == 0) err = refused;
   const SyncOptions all;
-  if (err == 0 && toDisk) err = co_await ops::SyncFileAndConfirm(op, file.inode(), all, nullptr);
-  co_return file.OrWriteError(err);
+  co_return co_await ops::SyncFileAndConfirm(op, file.inode(), all, nullptr);
 }
 
 // ---- Reading

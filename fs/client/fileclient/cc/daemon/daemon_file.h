@@ -3,7 +3,6 @@
 #pragma once
 
 #include <mutex>
-#include <set>
 
 #include "fs/client/fileclient/cc/daemon/call.h"
 #include "fs/client/fileclient/cc/daemon/read_pattern.h"
@@ -87,10 +86,6 @@ class DaemonFile final : public InodePlus {
                            bool skipCache, LentPages into);
   static Task<int> RunFlush(Op& op, Use use, bool toDisk);
 
-  // What servers refused to those who wrote through this handle: whoever flushes or closes it hears
-  // of it in their place.
-  int TakeRefusals(Inode& inode);
-
   // Constant once it is open.
   const bool hasCache_;
   const Locks locks_;
@@ -100,9 +95,6 @@ class DaemonFile final : public InodePlus {
 
   std::mutex raLock_;  // guards the pattern
   ReadPattern pattern_;
-
-  std::mutex writersLock_;  // guards the writers
-  std::set<uint32_t> writers_;
 };
 
 }  // namespace kivo::fs

@@ -113,11 +113,13 @@ TEST_P(DaemonFiles, ARefusedWriteOfAnotherUserIsToldByTheFlush) {
   EXPECT_EQ(setattr_ll_secondary(fs, &fid, SAMtimeBit, nullptr), 0);  // it takes no news away
   EXPECT_EQ(flushFid(), EACCES);
   EXPECT_EQ(flushFid(), 0);
+  EXPECT_EQ(flush(), EACCES);  // as when a child of the writer ends
   EXPECT_EQ(flush(), EACCES);
-  EXPECT_EQ(flush(), 0);
-  EXPECT_EQ(Write(file, 0, "lost"), 4);
   EXPECT_EQ(OrErrno(flush_ll(fs, file, true)), EACCES);
   EXPECT_EQ(cluster.calls(kFileServers, SyncFileAndConfirmProc), 0u);
+  EXPECT_EQ(Write(file, 0, "lost"), EACCES);
+  EXPECT_EQ(flush(), EACCES);
+  EXPECT_EQ(flush(), 0);
   EXPECT_EQ(Write(file, 0, "lost"), 4);
   ActAs(kAnn);
   EXPECT_EQ(Close(file), EACCES);

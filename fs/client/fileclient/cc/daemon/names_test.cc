@@ -1,11 +1,13 @@
 // Names and attributes, as a daemon asks for them.
 #include <sys/sysmacros.h>
 
+#include <future>
 #include <set>
 
 #include "fs/client/fileclient/cc/daemon/test_daemon.h"
 #include "testing/cluster/bare_user.h"
 #include "testing/cluster/tables/tables.h"
+#include "testing/eventually.h"
 
 namespace kivo::fs {
 namespace {
@@ -113,6 +115,20 @@ TEST_P(DaemonNames, SizesIncludeBufferedWrites) {
   uint64_t capacity = 0, used;
   EXPECT_EQ(EITHER(statfs, &fid, &capacity, &used), 0);
   EXPECT_GT(capacity, 0u);
+}
+
+// The kernel has let them open it.
+TEST_P(DaemonNames, OnlyAnOwnerWritesWhateverTheMode) {
+  cluster.habits.judgeData = 1;
+  FuseFid fid = {};
+  ASSERT_EQ(EITHER(create, &dir, "f", 0, 0, S_IFREG | 0444, nullptr, nullptr, &fid, nullptr), 0);
+  for (const auto& [user, err] : {std::pair(kAnn, 0), {kBob, EACCES}}) {
+    ActAs(user);
+    hdfsFile file = Open(fid, O_WRONLY);
+    EXPECT_EQ(Write(file, 0, std::to_string(user)), 6);
+    EXPECT_EQ(Close(file), err);
+  }
+  EXPECT_EQ(cluster.Contents("/d/f"), std::to_string(kAnn));
 }
 
 TEST_P(DaemonNames, ShowsSizesThatOthersGiveToOpenFilesAndVolumesAsAsked) {
@@ -279,6 +295,62 @@ TEST_P(DaemonNames, OnlyAnOpenFileIsHidden) {
       }
     }
   }
+}
+
+// Otherwise it would be open with nothing behind it.
+TEST_P(DaemonNames, AFileThatIsRemovedMeanwhileIsNotOpened) {
+  using Promise = std::promise<std::function<void()>>;
+  const auto hold = [&](int procedure, bool beforeItsWork) {
+    auto held = std::make_shared<Promise>();
+    const auto end = [=](standin::Call& call) {
+      if (beforeItsWork) call.delivery.cut = 0;  // it is sent again
+    };
+    const auto begin = [=](standin::Call& call) {
+      held->set_value(call.Hold(std::chrono::minutes(1), end));
+    };
+    cluster.Inject(kFileServers, procedure, Fault{0, begin, beforeItsWork});
+    return held->get_future();
+  };
+  const auto begin = [](auto work) { return std::async(std::launch::async, work); };
+  FuseFid fid;
+  const auto remove = [&] { return EITHER(remove, &dir, "f", &fid, false, false); };
+  const auto open = [&] { return Open(fid, O_RDONLY) ? 0 : errno; };
+  const auto beginToOpen = [&] {
+    const uint64_t before = cluster.calls(kFileServers, GetattrProc);
+    auto opening = begin(open);
+    EXPECT_TRUE(Eventually([&] { return cluster.calls(kFileServers, GetattrProc) > before; }));
+    return opening;
+  };
+
+  fid = Create("f");
+  auto held = hold(GetattrProc, false);
+  auto opening = begin(open);
+  auto release = held.get();
+  EXPECT_EQ(remove(), 0);
+  release();
+  EXPECT_EQ(opening.get(), ESTALE);
+
+  fid = Create("f");
+  held = hold(UnlinkProc, true);
+  auto removal = begin(remove);
+  release = held.get();
+  opening = beginToOpen();
+  release();
+  EXPECT_EQ(removal.get(), 0);
+  EXPECT_EQ(opening.get(), ESTALE);
+
+  // The last close removes what was hidden until then.
+  fid = Create("f");
+  hdfsFile file = Open(fid, O_RDONLY);
+  EXPECT_EQ(remove(), 0);
+  held = hold(UnlinkProc, true);
+  removal = begin([&] { return Close(file); });
+  release = held.get();
+  opening = beginToOpen();
+  release();
+  EXPECT_EQ(removal.get(), 0);
+  EXPECT_EQ(opening.get(), ESTALE);
+  EXPECT_EQ(Names(dir), Strings());
 }
 
 TEST_P(DaemonNames, AChangeWhoseAnswerIsLostIsNoFailure) {

@@ -15,6 +15,7 @@ ops::Ask WhomToAsk(const Op& op) { return op.waits() ? ops::Ask::kDestination : 
 // between the rename and the mark.
 Task<int> RemoveFile(Op& op, Fid parent, const char* name, Fid file) {
   InodeTab& itab = *op.client().itab_;
+  std::optional<InodeTab::Removal> removal(std::in_place, itab, file);
   InodeRef open = itab.Lookup(file);
   int err = 0;
   if (open) {
@@ -27,6 +28,7 @@ Task<int> RemoveFile(Op& op, Fid parent, const char* name, Fid file) {
     if (err == 0 && there != file) {
       (void)co_await open.Release(op);  // it keeps its other name
       file = there;
+      removal.emplace(itab, file);
       open = itab.Lookup(file);
     }
   }
@@ -39,7 +41,7 @@ Task<int> RemoveFile(Op& op, Fid parent, const char* name, Fid file) {
     Task<int> unlink = ops::Unlink(op, parent, name);
     err = co_await std::move(unlink);
   }
-  itab.Invalidate(file, /*force=*/true);
+  removal.reset();
   (void)co_await open.Release(op);  // the name is gone, also if the hidden one stays
   co_return err;
 }

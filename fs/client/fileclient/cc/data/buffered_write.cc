@@ -62,6 +62,10 @@ Task<int> ops::WriteBuffered(Op& op, Inode& inode, uint64_t startOff, std::span<
     if (err != 0) {
       if (write.offsetInPrimary != at) inode.incrVersion(at);
       const int flushed = co_await inode.FlushBuffers(op);
+      // This tells the user of all that was refused so far, however much of it was this write's.
+      if (options.refusals && (*options.refusals)->Of(op.uid()) == err) {
+        (*options.refusals)->Forget(op.uid());
+      }
       KTRACE(Client, Err,
              "-- Exit WriteBuffered -- %s, start off %lu, totalSent %lu  AddClustersErr %d "
              "FlushBuffersErr %d",

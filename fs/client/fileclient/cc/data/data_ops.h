@@ -73,6 +73,7 @@ Task<int> GetFidForIndex(Op& op, const Inode& inode, uint64_t index, Fid* fid);
 Task<int> ImportFileChunks(Op& op, Inode& inode, std::span<const Fid> fids, uint64_t chunkSize);
 
 Task<int> CreateDangling(Op& op, uint32_t cid, DanglingOptions options, Fid* made);
+Task<int> DeleteDangling(Op& op, Fid fid, uint64_t minSnapId);
 
 }  // namespace ops
 }  // namespace kivo::fs

@@ -41,7 +41,7 @@ class FileData : public Capability<FileData> {
   [[nodiscard]] int WriteBuffered(Inode& inode, uint64_t startOff, std::span<const iovec> data,
                                   const WriteOptions& options);
   // Sends what is buffered and has all servers write it to their disks. Nothing is durable unless
-  // it returns 0.
+  // it returns 0. What users were refused is for their open files to tell.
   [[nodiscard]] int SyncFileAndConfirm(Inode& inode, const SyncOptions& options = {},
                                        AttrMsg* respAttr = nullptr);
   // The same for one fid, and what its server has already.

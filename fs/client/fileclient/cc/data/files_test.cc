@@ -206,6 +206,34 @@ TEST_F(FilesTest, ARefusedWriteIsToldOnceMore) {
   EXPECT_EQ(file->closeFile(), ENOSPC);
 }
 
+// Readers, other writers and syncs by fid take nothing away from the writer.
+TEST_F(FilesTest, ARefusalIsToldByTheOpenFilesThatWroteUntilTheyWriteAgain) {
+  const auto file = Open(OUTPUT_STREAM), same = Open(OUTPUT_STREAM), other = Open(OUTPUT_STREAM);
+  const auto reader = Open(INPUT_STREAM);
+  const auto flush = [](InodePlus& open) { return open.flushBuffers() == 0 ? 0 : errno; };
+  Fail(FileWriteMCProc, Fault::Status(EACCES), 2);
+  ASSERT_EQ(Write(*file, 0, "lost"), 4);
+  ASSERT_EQ(Write(*same, 4, "in one request"), 14);
+  EXPECT_EQ(reader->closeFile(), 0);
+  EXPECT_EQ(flush(*other), 0);
+  EXPECT_EQ(client->FlushBuffers(file->inode().primaryFid_), EACCES);
+  EXPECT_EQ(client->FlushBuffers(file->inode().primaryFid_), 0);
+  EXPECT_EQ(Write(*other, 0, "kept"), 4);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(flush(*file), EACCES);
+    EXPECT_EQ(file->flushToDisk(), -1);
+  }
+  EXPECT_EQ(same->closeFile(), EACCES);
+
+  EXPECT_EQ(Write(*file, 4, "too late"), -1);
+  EXPECT_EQ(errno, EACCES);
+  EXPECT_EQ(flush(*file), EACCES);
+  EXPECT_EQ(Write(*file, 4, ", too"), 5);
+  EXPECT_EQ(file->closeFile(), 0);
+  EXPECT_EQ(other->closeFile(), 0);
+  EXPECT_EQ(cluster.Contents("/file"), "kept, too");
+}
+
 TEST_F(FilesTest, ASyncNeverHidesALoss) {
   FakeClock clock;
   const auto file = Open(OUTPUT_STREAM);

@@ -129,16 +129,8 @@ Task<int> ops::SyncFileAndConfirm(Op& op, Fid fid, SyncOptions options, AttrMsg*
 
 // The file's own fid comes last: it is confirmed only when all else is durable.
 Task<int> ops::SyncFileAndConfirm(Op& op, Inode& inode, SyncOptions options, AttrMsg* respAttr) {
-  // Bytes that were lost on their way are no less lost for a sync of the others. The object store
-  // does not sync in the writers' names, and has asked for what they were refused.
-  int lost = 0;
-  if (options.foldAttrs) {
-    (void)co_await inode.SendBuffers(op);
-    lost = inode.wbufErr();
-  } else {
-    lost = co_await inode.FlushBuffers(op);
-  }
-  if (lost != 0) co_return lost;
+  // Bytes that were lost on their way are no less lost for a sync of the others.
+  if (int lost = co_await inode.FlushBuffers(op)) co_return lost;
   const Fid& primary = inode.primaryFid_;
   if (!options.foldAttrs || !options.confirmCreate ||
       inode.fattr(&KivClntFileAttr::chunkSize) == 0) {

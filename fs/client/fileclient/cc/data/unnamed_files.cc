@@ -92,7 +92,7 @@ int FileData::CreateConfirm(const Fid& fid) {
   return Told("CreateConfirmProc,", fid, CallFileServer(client(), call, &request, &response));
 }
 
-int FileData::DeleteDangling(const Fid& fid, uint64_t minSnapId) {
+Task<int> ops::DeleteDangling(Op& op, Fid fid, uint64_t minSnapId) {
   DeleteDanglingRequest request;
   DeleteDanglingResponse response;
   fid.Put(request.mutable_childfid());
@@ -100,11 +100,16 @@ int FileData::DeleteDangling(const Fid& fid, uint64_t minSnapId) {
   request.set_needsconfirm(false);
   request.set_minsnapid(minSnapId);
   const FsCall call{DeleteDanglingProc, "DeleteDanglingProc", fid, true};
-  const int err = CallFileServer(client(), call, &request, &response);
-  client().fidmap_->ClearAllEntriesForFid(fid);
+  const int err = co_await CallFileServer(op, call, &request, &response);
+  op.client().fidmap_->ClearAllEntriesForFid(fid);
   if (err != 0)
     KTRACE(Client, Err, "DeleteDangling failed for file, error %s(%d)", STRERROR(err), err);
-  return err;
+  co_return err;
+}
+
+int FileData::DeleteDangling(const Fid& fid, uint64_t minSnapId) {
+  Op op(client());
+  return op.Wait(ops::DeleteDangling(op, fid, minSnapId));
 }
 
 int FileData::CreateStripelets(uint32_t cid, std::span<Fid> fids, bool alloc, uint32_t* made,

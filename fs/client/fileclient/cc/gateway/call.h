@@ -9,6 +9,8 @@
 #include <memory>
 #include <utility>
 
+#include "fs/client/fileclient/cc/base/task_executor.h"
+#include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/base/work_areas.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
@@ -56,7 +58,7 @@ struct Where {
   uint32_t queue;
   const CredentialsMsg* creds = nullptr;  // null: the calling thread's user
   bool endOnExecutor = false;
-  bool keepsSign = false;  // a negative result is the status as it is
+  bool asIfWaiting = false;  // StartOptions
 };
 
 // Starts work(Op&), a Task<int>.
@@ -64,32 +66,47 @@ template <class Work>
 void Start(Slab* slab, const Where& where, Completion host, Work work) {
   struct Started : Call {
     Started(Slab* slab, Completion host, Work&& work) : Call(slab, host), work(std::move(work)) {}
-    int Finish(int result) override { return keepsSign ? result : PositiveCode(result); }
     Work work;
-    bool keepsSign = false;
   };
   auto* call = new Started(slab, host, std::move(work));
-  call->keepsSign = where.keepsSign;
   Op& op = *call->op();
   op.Enter(where.client, where.creds);
   op.Start(where.queue, call->work(op), &Call::Done, static_cast<Call*>(call),
-           {.endOnExecutor = where.endOnExecutor});
+           {.endOnExecutor = where.endOnExecutor, .asIfWaiting = where.asIfWaiting});
 }
 
-// Runs work(), which may block, and then the callback on the executor. For what has no task.
+// For what has no task. Runs work(), which may block and returns the status, in the caller's name
+// on a thread that `run` finds, and then the callback on the executor. So no other callback has to
+// wait for the work.
 template <class Work>
-void RunOnExecutor(Slab* slab, Completion host, Work work, Here here = Here::current()) {
+void RunAside(void (*run)(const AsyncTask&), Slab* slab, Completion host, Work work, Here here) {
   struct Queued : Call {
     Queued(Slab* slab, Completion host, Work&& work) : Call(slab, host), work(std::move(work)) {}
-    int Finish(int) override { return PositiveCode(work()); }
+    int Finish(int status) override { return status; }
+    int RunAsCaller() {
+      const ScopedIdentity asCaller(caller);
+      return work();
+    }
+    const SavedIdentity caller = SaveThreadLocalUserInfo();
     Work work;
-    AsyncTask task;
+    AsyncTask ending{&Call::Done, static_cast<Call*>(this)};
   };
   auto* call = new Queued(slab, host, std::move(work));
   call->op()->cbarg = host.arg;
   call->op()->dbgInfo.Record(here);
-  call->task.Init(&Call::Done, static_cast<Call*>(call));
-  AsyncTaskExecutor::SubmitTask(&call->task, 0);
+  const auto runAndEnd = [](void* arg, int) {
+    auto* queued = static_cast<Queued*>(arg);
+    AsyncTaskExecutor::SubmitTask(&queued->ending, queued->RunAsCaller());
+  };
+  run({runAndEnd, call});
+}
+
+// Runs what finds clusters and files, on as many threads as the executor has.
+void RunFinder(const AsyncTask& task);
+template <class Work>
+void Find(Slab* slab, Completion host, Work work, Here here = Here::current()) {
+  auto find = [work = std::move(work)]() mutable { return PositiveCode(work()); };
+  RunAside(&RunFinder, slab, host, std::move(find), here);
 }
 
 // ---- The host's values

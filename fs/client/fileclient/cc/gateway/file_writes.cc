@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/gateway/file_writes.h"
 
+#include <map>
 #include <tuple>
 
 namespace kivo::fs::gateway {
@@ -47,17 +48,11 @@ void FileWrites::Begun() {
   ++underWay_;
 }
 
-int FileWrites::error(std::optional<uint32_t> writer) const {
-  const std::lock_guard lock(mutex_);
-  const auto found = writer ? errors_.find(*writer) : errors_.begin();
-  return found == errors_.end() ? 0 : found->second;
-}
-
-void FileWrites::Ended(uint32_t writer, int unheardErr) {
+void FileWrites::Ended(int unheardErr) {
   std::vector<std::pair<Completion, int>> released;
   {
     const std::lock_guard lock(mutex_);
-    if (unheardErr != 0) errors_.try_emplace(writer, unheardErr);
+    if (error_ == 0) error_ = unheardErr;
     if (--underWay_ <= g_InodeMaxAsyncWriteReq) released.swap(held_);
   }
   for (const auto& [host, status] : released) host(status);

@@ -1,11 +1,10 @@
 // The host's writes to one file, whichever handle they came by. It is told of some before they are
-// done, so they keep their order, later calls wait for them, and a failure is kept for these.
+// done, so they keep their order, later calls wait for them, and a failure is kept for syncs by
+// fid.
 #pragma once
 
-#include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 #include "fs/client/fileclient/cc/gateway/call.h"
@@ -27,22 +26,22 @@ class FileWrites {
 
   // A write begins with a place in `turns`, which it keeps until its bytes are in the buffers.
   void Begun();
-  void Ended(uint32_t writer, int unheardErr);
+  void Ended(int unheardErr);
   // Calls back now, or when enough writes have ended.
   void Throttle(Completion host, int status);
 
   bool idle() const { return underWay_ == 0; }
-  // Of the first write of that user that has failed unheard; with none given, of anybody's.
-  int error(std::optional<uint32_t> writer = {}) const;
+  // Of the first write that has failed unheard.
+  int error() const { return error_; }
 
   Turns turns;
 
  private:
   KivClient& client_;
   const Fid fid_;
-  mutable std::mutex mutex_;        // guards what follows
-  std::atomic<int> underWay_ = 0;   // also read without it
-  std::map<uint32_t, int> errors_;  // by writer
+  std::mutex mutex_;               // guards what follows
+  std::atomic<int> underWay_ = 0;  // also read without it, as the next
+  std::atomic<int> error_ = 0;
   std::vector<std::pair<Completion, int>> held_;
 };
 

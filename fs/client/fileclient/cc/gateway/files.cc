@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/async/yormcomm.h"
 #include "fs/client/fileclient/cc/base/large_page_pool.h"
 #include "fs/client/fileclient/cc/base/switches.h"
+#include "fs/client/fileclient/cc/data/data_ops.h"
 #include "fs/client/fileclient/cc/gateway/entries.h"
 #include "fs/client/fileclient/cc/gateway/file_writes.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
@@ -22,7 +23,7 @@ class OpenFile final : public InodePlus {
         writes(FileWrites::Of(*client_, primaryFid_)) {}
 
   using InodePlus::BeginUse, InodePlus::Use, InodePlus::ReadAt, InodePlus::Write,
-      InodePlus::primaryFid_;
+      InodePlus::FlushAndTell, InodePlus::primaryFid_, InodePlus::refusals_;
 
   Where where() const { return {*client_, QueueOf(primaryFid_), userCreds.get()}; }
 
@@ -100,8 +101,10 @@ class WriteCall final : public Call {
     const std::unique_ptr<WriteCall> call(static_cast<WriteCall*>(arg));
     const int err = std::max(0, -taken);
     const uint64_t page = HandleOf(call->data_.iov_base);
+    const int unheard = call->bytesWritten_ ? 0 : err;
     if (!call->bytesWritten_) largePagePool.BulkFree(1, &page);
-    call->writes_->Ended(call->op()->uid(), call->bytesWritten_ ? 0 : err);
+    if (unheard != 0) call->file_.refusals_->Add(call->op()->uid(), unheard);
+    call->writes_->Ended(unheard);
     call->place_.reset();
     if (!call->bytesWritten_) return;
     *call->bytesWritten_ = std::max(taken, -1);
@@ -130,15 +133,11 @@ struct SyncCall final : Call {
         use(fid ? nullptr : FileOf(handle).BeginUse()),
         out(outputs) {}
 
-  // The sync itself is the process's, which hears nothing of what servers refuse the file's user.
   Task<int> SendWrites(Op& op) {
     const int anybodys = co_await file.earlier.Wait(op);
     if (!use) co_return anybodys;
-    const auto& open = static_cast<const OpenFile&>(*use);
-    const uint32_t writer = open.userCreds ? open.userCreds->uid() : op.uid();
-    if (int unheard = open.writes->error(writer)) co_return unheard;
-    (void)co_await open.inode().SendBuffers(op);
-    co_return open.inode().TakeRefusal(writer);
+    auto& open = static_cast<OpenFile&>(*use);
+    co_return co_await open.FlushAndTell(op);
   }
 
   static void AfterWrites(void* arg, int err) {
@@ -150,7 +149,6 @@ struct SyncCall final : Call {
   }
 
   int Finish(int err) override {
-    if (use) err = use->OrWriteError(err);
     if (err != 0) return PositiveCode(err);
     if (attr.has_mtime()) *out.mtime = TimeFromMsg(attr.mtime());
     if (attr.has_lblocks()) *out.lblocks = attr.lblocks();
@@ -172,7 +170,7 @@ struct SyncCall final : Call {
 void Open(uint64_t fs, const char* name, int flags, mode_t mode, uint64_t* fh, CallbackFunc cb,
           void* arg) {
   if (!name) return cb(arg, EINVAL);
-  RunOnExecutor(slabs.openWASlab_, {cb, arg}, [=, given = std::string(name)] {
+  Find(slabs.openWASlab_, {cb, arg}, [=, given = std::string(name)] {
     ClientLease client = fs != 0 ? LeaseOf(ClientOf(fs)) : ClientLease();
     std::string path = given;
     if (int err = client ? 0 : GetClientFromPath(given, /*isQuon=*/true, &client, &path))
@@ -225,9 +223,7 @@ void Close(uint64_t fh, CallbackFunc cb, void* arg) {
   Start(slabs.closeWASlab_, where, {cb, arg},
         [file = std::move(file), earlier = std::move(earlier)](Op& op) mutable -> Task<int> {
           (void)co_await earlier.Wait(op);
-          const int unheard = file->writes->error(op.uid());
-          const int err = co_await file->closeFile(op);
-          co_return unheard != 0 ? unheard : err;
+          co_return co_await file->closeFile(op);
         });
 }
 
@@ -363,8 +359,11 @@ void CreateDanglingFid(uint64_t fs, uint32_t cid, const GniFid* parent, int ftyp
 void DeleteDangling(uint64_t fs, const GniFid* fid, uint64_t minSnapId, CallbackFunc cb,
                     void* arg) {
   if (!fid) return cb(arg, EINVAL);
-  RunOnExecutor(slabs.deleteFidWASlab_, {cb, arg},
-                [=, file = FidOf(*fid)] { return ClientOf(fs).DeleteDangling(file, minSnapId); });
+  const Fid file = FidOf(*fid);
+  const Where where{
+      .client = ClientOf(fs), .queue = QueueOf(file), .endOnExecutor = true, .asIfWaiting = true};
+  Start(slabs.deleteFidWASlab_, where, {cb, arg},
+        [=](Op& op) { return ops::DeleteDangling(op, file, minSnapId); });
 }
 
 void AdviseFid(uint64_t fs, const GniFid* fid, uint64_t offset, uint64_t length,

@@ -1,8 +1,8 @@
 // What the host does by name: paths, buckets and accounts.
 #include <cstring>
 
+#include "fs/client/fileclient/cc/base/crew.h"
 #include "fs/client/fileclient/cc/base/fileattr.h"
-#include "fs/client/fileclient/cc/base/step_threads.h"
 #include "fs/client/fileclient/cc/gateway/call.h"
 #include "fs/client/fileclient/cc/gateway/entries.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
@@ -20,43 +20,26 @@ Where ByPath(uint64_t fs, const char* path, const CredentialsMsg* creds) {
           /*endOnExecutor=*/true};
 }
 
-// Administration takes seconds, and gets no more than half of the threads for blocking steps.
-struct Administrators {
-  Task<int> Join(Op& op) {
-    std::unique_lock lock(mutex);
-    while (atWork >= kStepThreads / 2) (void)co_await left.Wait(op, lock);
-    co_return ++atWork;
-  }
-
-  void Leave() {
-    const std::lock_guard lock(mutex);
-    --atWork;
-    left.NotifyAll();
-  }
-
-  std::mutex mutex;  // guards what follows
-  Condition left;
-  int atWork = 0;
-} administrators;
+// Administration takes seconds, and commands on other nodes.
+void RunAdministrator(const AsyncTask& task) {
+  static auto& administrators = *new LateCrew("Administrator");
+  administrators.Run(task, 5);
+}
 
 // Runs work(KivClient&, std::string* error).
 template <class Work>
-void Administer(Slab* slab, uint64_t fs, char** errorText, Completion host, Work work) {
+void Administer(Slab* slab, uint64_t fs, char** errorText, Completion host, Work work,
+                Here here = Here::current()) {
   constexpr size_t kRoom = 512;
   auto text = std::make_unique<char[]>(kRoom);
   if (errorText) *errorText = text.get();
-  Start(
-      slab,
-      {.client = ClientOf(fs), .queue = DivaQueue(false), .endOnExecutor = true, .keepsSign = true},
-      host, [work = std::move(work), text = std::move(text)](Op& op) -> Task<int> {
-        std::string error;
-        const auto step = [&] { return work(op.client(), &error); };
-        (void)co_await administrators.Join(op);
-        const int status = co_await Blocking(op, step);
-        administrators.Leave();
-        error.copy(text.get(), kRoom - 1);
-        co_return status;
-      });
+  auto administer = [=, text = std::move(text)] {
+    std::string error;
+    const int status = work(ClientOf(fs), &error);
+    error.copy(text.get(), kRoom - 1);
+    return status;
+  };
+  RunAside(&RunAdministrator, slab, host, std::move(administer), here);
 }
 
 }  // namespace
@@ -115,12 +98,12 @@ void PathWalk(uint64_t fs, const char* path, int resolveLast, int isTable, int s
 void GetPathFromFid(uint64_t fs, const GniFid* fid, GniGetPathFromFidWA* result, CallbackFunc cb,
                     void* arg) {
   if (!fid) return cb(arg, EINVAL);
-  RunOnExecutor(slabs.getPathFromFidWASlab_, {cb, arg},
-                [=, file = FidOf(*fid), path = std::string()]() mutable {
-                  const int err = kivo::fs::GetPathFromFid(LeaseOf(ClientOf(fs)), file, &path);
-                  result->path = err == 0 ? path.data() : nullptr;
-                  return err;
-                });
+  Find(slabs.getPathFromFidWASlab_, {cb, arg},
+       [=, file = FidOf(*fid), path = std::string()]() mutable {
+         const int err = kivo::fs::GetPathFromFid(LeaseOf(ClientOf(fs)), file, &path);
+         result->path = err == 0 ? path.data() : nullptr;
+         return err;
+       });
 }
 
 void InvalClntCaches(uint64_t fs, const char* name, int, const char* path, int pathLen,

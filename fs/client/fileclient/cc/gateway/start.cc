@@ -1,10 +1,12 @@
 // How a process becomes the gateway: its security, its clusters, its pages and its counters.
 #include <strings.h>
 
+#include <algorithm>
 #include <set>
 
 #include "baseutils/src/cc/security_helper.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/crew.h"
 #include "fs/client/fileclient/cc/base/large_page_pool.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/base/thread_pool.h"
@@ -53,7 +55,7 @@ void QuonTimerInit() {
 
 void GetFileSystem(const char* clusterName, bool isQuon, uint64_t* fs, CallbackFunc cb, void* arg) {
   const bool isDefault = !clusterName || !*clusterName || strcasecmp(clusterName, "default") == 0;
-  RunOnExecutor(nullptr, {cb, arg}, [=, name = std::string(isDefault ? "" : clusterName)] {
+  Find(nullptr, {cb, arg}, [=, name = std::string(isDefault ? "" : clusterName)] {
     ClientLease client;
     int err = isDefault ? GetClientFromPath("/", isQuon, &client) : Connect(name, isQuon, &client);
     if (err == 0) err = KivoThreadPool::Init();
@@ -102,6 +104,12 @@ int InitSecurity(bool server) {
   if (ticket.userkey().key().empty()) return EINVAL;
   if (int err = security.SetKey(ServerKey, ticket.userkey())) return err;
   return security.SetKey(YormUtilKey, ticket.userkey());
+}
+
+void RunFinder(const AsyncTask& task) {
+  static auto& finders = *new LateCrew("Finder", /*mostAtOnce=*/1, /*most=*/1024);
+  (void)AsyncTaskExecutor::TaskExecInstance();  // has its size from now on
+  finders.Run(task, std::max(AsyncTaskExecutor::GetPoolSize(), 1));
 }
 
 uint64_t KeepForGood(KivClient& client) {

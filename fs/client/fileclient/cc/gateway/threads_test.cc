@@ -8,6 +8,7 @@
 #include "include/kivo/gni.h"
 #include "testing/clock/clock.h"
 #include "testing/cluster/kivo_home.h"
+#include "testing/cluster/object_store.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/eventually.h"
 
@@ -20,12 +21,13 @@ using standin::KivoHome;
 using standin::StandInCluster;
 using namespace std::chrono_literals;
 
-// So many calls have called back with 0.
+// So many calls have called back with 0, or at all.
 struct Calls {
   static void Done(void* self, int err) {
     EXPECT_EQ(err, 0);
-    ++static_cast<Calls*>(self)->back;
+    Ended(self, err);
   }
+  static void Ended(void* self, int) { ++static_cast<Calls*>(self)->back; }
   std::atomic<int> back = 0;
 };
 
@@ -55,8 +57,21 @@ class GatewayThreads : public testing::Test {
     calls_.fileOpen(fs, path, O_RDONLY, 0, &file->handle, close, file);
   }
 
+  // Files in it that have no name.
+  std::vector<GniFid> MakeUnnamed(const standin::Fid& directory, size_t count) {
+    const std::lock_guard lock(cluster.mutex);
+    const standin::Node& parent = *cluster.tree.Find(directory);
+    std::vector<GniFid> made(count);
+    for (GniFid& fid : made) {
+      const standin::Fid& file = cluster.tree.Create(parent, FTRegular, directory.cid)->fid;
+      fid = {file.cid, file.cinum, file.uniq};
+    }
+    return made;
+  }
+
   const GniFileClientCalls& calls_ = gniFileClientCalls;
   StandInCluster cluster{{.servers = 2}};
+  standin::ObjectStores stores{&cluster};
   KivoHome home{{&cluster}};
   const std::shared_ptr<KivClient> client = OpenTestClient();
   const uint64_t fs = reinterpret_cast<uint64_t>(client.get());
@@ -89,26 +104,62 @@ TEST_F(GatewayThreads, ABurstAfterAnIdleWhileGetsThrough) {
   }
 }
 
-// Also when a callback waits for a further call.
-TEST_F(GatewayThreads, ASilentServerHoldsUpOnlyItsOwnCalls) {
-  Make("silent", kOnServer1);
-  Make("d", kOnServer0);
-  ASSERT_EQ(calls_.fsAsyncInit(8), 0);
-  Calls warm;
-  Open("/silent/f", &warm);
-  Open("/d/f", &warm);
-  ASSERT_TRUE(Eventually([&] { return warm.back == 2; }));
+// One of two file servers takes all requests and answers none.
+class GatewaySilentServer : public GatewayThreads {
+ public:
+  void RemoveBucket(const char* name, Calls* calls) {
+    static char* error;
+    calls_.removeBucket(fs, name, "sales", &error, &Calls::Ended, calls);
+  }
+
+  // Starts the threads, and then calls that wait for that server. Others come back.
+  void CallBoth(int threads, int deletions, int opensAndRemovals) {
+    const standin::Fid silent = Make("silent", kOnServer1);
+    const std::vector<GniFid> unnamed = MakeUnnamed(silent, deletions);
+    Make("d", kOnServer0);
+    {
+      const std::lock_guard lock(cluster.mutex);
+      silent.Put(stores.buckets[{"sales", "silent"}].mutable_bucketdirfid());
+    }
+    ASSERT_EQ(calls_.fsAsyncInit(threads), 0);
+    Calls warm;
+    Open("/silent/f", &warm);
+    Open("/d/f", &warm);
+    ASSERT_TRUE(Eventually([&] { return warm.back == 2; }));
+
+    server.Inject(standin::Procedures::kAny, standin::Procedures::kAny,
+                  standin::Fault::Deliver({.silent = true}), standin::Procedures::kAlways);
+    for (const GniFid& fid : unnamed) calls_.deleteFid(fs, &fid, 0, &Calls::Done, &late);
+    for (int i = 0; i < opensAndRemovals; ++i) {
+      Open("/silent/f", &late);
+      RemoveBucket("silent", &late);
+    }
+    const auto start = std::chrono::steady_clock::now();
+    Open("/d/f", &calls);
+    RemoveBucket("unknown", &calls);
+    EXPECT_TRUE(Eventually([&] { return calls.back == 2; })) << calls.back;
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);  // 2 to 3 s on an idle machine
+    EXPECT_EQ(late.back, 0);
+    numLate = deletions + 2 * opensAndRemovals;
+  }
+
+  void TearDown() override {
+    server.Heal();
+    server.StopAndWait();
+    server.Start();
+    EXPECT_TRUE(Eventually([&] { return late.back == numLate; })) << late.back;
+  }
 
   standin::ScriptedPeer& server = cluster.server(1);
-  server.Inject(standin::Procedures::kAny, standin::Procedures::kAny,
-                standin::Fault::Deliver({.silent = true}), standin::Procedures::kAlways);
   Calls late, calls;
-  for (int i = 0; i < 24; ++i) Open("/silent/f", &late);
-  const auto start = std::chrono::steady_clock::now();
-  Open("/d/f", &calls);
-  EXPECT_TRUE(Eventually([&] { return calls.back == 1; }));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);  // 2 to 3 s on an idle machine
-  EXPECT_EQ(late.back, 0);
+  int numLate = 0;
+};
+
+TEST_F(GatewaySilentServer, DoesNotStopAHostWithOneThread) { CallBoth(1, 1, 1); }
+
+// Also when a callback waits for a further call.
+TEST_F(GatewaySilentServer, HoldsUpOnlyItsOwnCalls) {
+  CallBoth(8, 2000, 24);
 
   // As many callbacks at once as there are threads, each of which opens a file.
   struct Walk {
@@ -120,7 +171,7 @@ TEST_F(GatewayThreads, ASilentServerHoldsUpOnlyItsOwnCalls) {
       EXPECT_TRUE(Eventually([&] { return inner.back == 1; }));
       Calls::Done(walk->calls, err);
     }
-    GatewayThreads* test;
+    GatewaySilentServer* test;
     Calls* calls;
     GniPathWalkResultWA result = {};
   };
@@ -128,12 +179,7 @@ TEST_F(GatewayThreads, ASilentServerHoldsUpOnlyItsOwnCalls) {
   for (Walk& walk : walks) {
     calls_.pathWalk(fs, "/d", 1, 0, 0, 0, &walk.result, nullptr, &Walk::Done, &walk);
   }
-  EXPECT_TRUE(Eventually([&] { return calls.back == 41; })) << calls.back;
-
-  server.Heal();
-  server.StopAndWait();
-  server.Start();
-  EXPECT_TRUE(Eventually([&] { return late.back == 24; }));
+  EXPECT_TRUE(Eventually([&] { return calls.back == 42; })) << calls.back;
 }
 
 }  // namespace

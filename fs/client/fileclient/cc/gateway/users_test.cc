@@ -121,6 +121,9 @@ TEST(GatewayUsers, AreServedInTheirNamesThroughBadDays) {
     lose();
     EXPECT_EQ(shelf.SyncByFid(), 0);
     EXPECT_EQ(shelf.Sync(), EACCES);
+    EXPECT_EQ(shelf.Sync(), EACCES);
+    EXPECT_EQ(shelf.Write(), EACCES);
+    EXPECT_EQ(shelf.Sync(), EACCES);
     EXPECT_EQ(shelf.Sync(), 0);
 
     // The next write is refused at once, and nobody waits for it. It is no visitor's.

@@ -12,7 +12,6 @@
 #include <cstdint>
 #include <deque>
 #include <list>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -20,6 +19,7 @@
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/base/fileattr.h"
 #include "fs/client/fileclient/cc/base/op.h"
+#include "fs/client/fileclient/cc/inode/refusals.h"
 #include "fs/client/fileclient/cc/inode/table_inode.h"
 #include "fs/common/guid.h"
 
@@ -52,6 +52,8 @@ struct ChunkWrite {
 // How they are written.
 struct WriteOptions {
   bool flushInline = false;  // the server has them before the call returns
+  // Those of the open file that they come through. It stays until the call returns.
+  const std::shared_ptr<Refusals>* refusals = nullptr;
 
   bool useInCompressType = false;  // go by what follows, not by the file's attributes
   bool canCompress = false;
@@ -157,8 +159,8 @@ class Inode : public TableInode {
 
   // Takes bytes, at least one, into a buffer; call it until none are left. It waits while too much
   // is on its way. Returns the kept error: the first failure to write this file, which ends all
-  // writing and stays until its last user has gone. Or, with nothing kept, the error of finding out
-  // who writes.
+  // writing and stays until its last user has gone. Or, with nothing kept, what this user was
+  // refused through the same open file, or the error of finding out who writes.
   [[nodiscard]] int AddClustersToBuffer(ChunkWrite* write, const WriteOptions& options);
   Task<int> AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions options);
   void AddClustersToBufferAsync(ChunkWrite* write, const WriteOptions& options,
@@ -166,13 +168,13 @@ class Inode : public TableInode {
 
   // Sends what is buffered, up to a position if one is given. With `wait`, returns when the server
   // has it, and the file's pending modification time, with the kept error; without, 0 unless
-  // nothing was buffered.
+  // nothing was buffered. Refusals are the open files' to tell.
   int FlushBuffers(uint64_t flushToPos = 0, bool wait = true);
   Task<int> FlushBuffers(Op& op, uint64_t flushToPos = 0, bool wait = true);
   // Calls back on the executor.
   void FlushBuffers(uint64_t flushToPos, bool wait, CallbackFunc cb, void* cbArg, Op* wa);
 
-  // The same for others than the writers: these have yet to hear of what could not be sent.
+  // The same for others than the writers, who hear of what could not be sent.
   Task<int> SendBuffers(Op& op, uint64_t endPos = ~uint64_t{0});
 
   // Before the bytes from `startPos` to `endPos`, inclusive, are read from the server: returns
@@ -200,12 +202,8 @@ class Inode : public TableInode {
   bool MaxBufPosition(uint64_t* position) const;
 
   int wbufErr() const { return wbufErr_; }
-  // The same with what only that user hears of: a server has refused to let him write.
-  int wbufErr(uint32_t writer) const;
-  // Such a refusal, which then counts as told: that writer's, or with none given the first.
-  int TakeRefusal(std::optional<uint32_t> writer = {});
-  // For a caller who cannot name the writers: the kept error, or else a refusal that no such caller
-  // has heard of. The writers hear of it still.
+  // For a flush by fid: the kept error, or else once the last refusal, unless that writer has gone
+  // on since. The open file tells it still.
   int TakeNews();
 
   // Users about whom the server need not be asked again before a write. If one loses the right
@@ -256,7 +254,8 @@ class Inode : public TableInode {
                                     std::unique_ptr<KivClntWriteBuffer>* made);
   bool TakeTurn(KivClntWriteBuffer* buffer);
   void PassTurn();
-  void MarkBufferClean(InodeRef* holder, uint64_t ticket, int err, uint32_t writer);
+  void KeepError(const KivClntWriteBuffer& buffer, int err);
+  void MarkBufferClean(InodeRef* holder, uint64_t ticket);
 
   InodeTab& itab_;
 
@@ -293,9 +292,7 @@ class Inode : public TableInode {
   uint64_t lastTicket_ = 0;
   std::atomic<int> wbufCount_ = 0;  // buffers that there are
   std::atomic<int> wbufErr_ = 0;
-  std::map<uint32_t, int> refusals_;  // by writer, until his next flush has told him
-  std::atomic<bool> hasRefusals_ = false;
-  std::atomic<int> news_ = 0;  // the last of them, until TakeNews has told it
+  std::shared_ptr<Refusals> news_;  // of the open file that had the last one, until TakeNews
   std::set<uint32_t> writers_;
   std::atomic<uint64_t> lastWritten_ = 0;  // the last of the table's changes that was one's arrival
 

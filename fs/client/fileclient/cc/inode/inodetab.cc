@@ -23,8 +23,15 @@ static Task<int> UnlinkIfSame(Op& op, const HiddenName& hidden, std::optional<As
 }
 
 static Task<int> UnlinkHidden(Op& op, std::vector<HiddenName> names) {
+  InodeTab& itab = *op.client().itab_;
+  const InodeTab::Removal removal(itab, names.front().file);
   int firstErr = 0;
   for (const HiddenName& hidden : names) {
+    InodeRef user = itab.MarkDelete(hidden.file, hidden.parent, hidden.name, hidden.remover);
+    if (user) {  // it was opened again: that is to be the last close
+      (void)co_await user.Release(op);
+      continue;
+    }
     int err = co_await UnlinkIfSame(op, hidden, hidden.remover);
     // The remover was allowed to. That does not hold where the file has gone, if that is another's,
     // nor once the process may no longer act for the remover.
@@ -98,16 +105,16 @@ InodeRef InodeTab::Hold(Inode* inode) {
 InodeRef InodeTab::CreateOrUpdate(const Fid& fid, const LearntAttrs& attrs, Update update) {
   std::lock_guard lock(itabMtx_);
   Inode*& slot = inodes_[fid];
-  if (!slot) {
+  const bool isNew = !slot;
+  if (isNew) {
     auto made = std::make_unique<Inode>(*this, fid);
     made->ref_ = 1;
     made->outdated_ = LastForgotten(fid);
-    attrs.GiveTo(made.get(), update == Update::kTouch);
     slot = made.release();
-    return InodeRef(slot);
   }
-  if (update != Update::kIfNew) attrs.GiveTo(slot, update == Update::kTouch);
-  return Hold(slot);
+  if (isNew || update != Update::kIfNew) attrs.GiveTo(slot, update == Update::kTouch);
+  if (removals_.contains(fid)) slot->OutdateAttrs();
+  return isNew ? InodeRef(slot) : Hold(slot);
 }
 
 std::unique_ptr<Inode> InodeTab::Forget(Inode* inode) {
@@ -173,15 +180,30 @@ void InodeTab::Invalidate(const Fid& fid, bool force) {
   std::unique_ptr<Inode> ended;
   std::lock_guard lock(itabMtx_);
   Inode* inode = Find(fid);
+  if (force) (inode ? inode->outdated_ : LastForgotten(fid)) = ++changes_;
   if (!inode) return;
   if (inode->ref_ > 0) {
-    if (!force) return;
-    inode->OutdateAttrs();
-    inode->outdated_ = ++changes_;
+    if (force) inode->OutdateAttrs();
     return;
   }
   lru_.erase(inode->lru_);
   ended = Forget(inode);
+}
+
+InodeTab::Removal::Removal(InodeTab& table, const Fid& file) : table_(table), file_(file) {
+  std::lock_guard lock(table_.itabMtx_);
+  table_.removals_.insert(file_);
+}
+
+InodeTab::Removal::~Removal() {
+  table_.Invalidate(file_, /*force=*/true);
+  std::lock_guard lock(table_.itabMtx_);
+  table_.removals_.erase(table_.removals_.find(file_));
+}
+
+bool InodeTab::IsBeingRemoved(const Fid& fid) {
+  std::shared_lock lock(itabMtx_);
+  return removals_.contains(fid);
 }
 
 InodeRef InodeTab::MarkDelete(const Fid& fid, const Fid& parent, const std::string& name,
@@ -303,7 +325,7 @@ Task<int> InodeTab::FlushBuffers(Op& op, Fid fid, uint64_t filesize) {
   (void)co_await inode->SendBuffers(op);
   inode->OutdateTieredTokens();
   inode->incrVersion(std::min(filesize, inode->fileSize()));  // where the file ended, it may go on
-  co_return inode->wbufErr();                                 // refusals are left to their writers
+  co_return inode->wbufErr();                                 // the open files tell refusals
 }
 
 Task<int> InodeTab::FlushBuffersOnTruncate(Op& op, Fid fid, uint64_t filesize) {

@@ -12,6 +12,7 @@
 #include <memory>
 #include <mutex>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -120,12 +121,27 @@ class InodeTab {
   // The inode of a file that somebody uses, else none.
   InodeRef Lookup(const Fid& fid);
 
-  // Forgets a file that nobody uses. With `force`, what is known of one in use is outdated, too,
-  // until the server is asked again; its users still share one inode, and with it the order of
-  // writes.
+  // Forgets a file that nobody uses. With `force`, what is known of one in use or being opened is
+  // outdated, too, until the server is asked again; its users still share one inode, and with it
+  // the order of writes.
   void Invalidate(const Fid& fid, bool force);
 
   // ==== Files that are removed while somebody uses them
+
+  // From before the look for users until a name of the file is gone, which may be the last. Who
+  // opens the file after that look would be left with nothing: ops::RenewIfOutdated waits for the
+  // outcome, and asks the server again.
+  class Removal {
+   public:
+    Removal(InodeTab& table, const Fid& file);
+    Removal(const Removal&) = delete;
+    ~Removal();
+
+   private:
+    InodeTab& table_;
+    const Fid file_;
+  };
+  bool IsBeingRemoved(const Fid& fid);
 
   // Marks such a file, and returns its inode; none when nobody uses it. When its last user has gone
   // `name` in `parent` is unlinked, if there is one and it still leads to the file: in the name of
@@ -214,6 +230,7 @@ class InodeTab {
   ReadMostlyMutex itabMtx_;  // guards what follows, and in every inode what its header says
   std::unordered_map<Fid, Inode*> inodes_;
   std::unordered_multimap<Fid, HiddenName> hiddenNames_;  // by their files
+  std::unordered_multiset<Fid> removals_;
   std::unordered_map<uint32_t, Fid> phantomDirs_;
   std::list<Inode*> lru_;              // those that nobody uses, the longest unused first
   std::atomic<uint64_t> changes_ = 0;  // and questions: also counted without it

@@ -19,7 +19,9 @@ constexpr int kMaxFlushing = 32;
 
 Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions options) {
   const uint32_t writer = op.uid();
-  if (int err = wbufErr(writer)) co_return err;
+  Refusals* const refusals = options.refusals ? options.refusals->get() : nullptr;
+  if (wbufErr_ != 0) co_return wbufErr();
+  if (int err = refusals ? refusals->BeginWrite(writer) : 0) co_return err;
   const bool flushInline = options.flushInline || ClientSettings().flushInline;
 
   Lock lock(flushMutex_);
@@ -44,7 +46,7 @@ Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions opt
 
   while (wbufErr_ == 0 && HasTooManyBuffers()) (void)co_await hasRoom_.Wait(op, lock);
   lock.unlock();
-  co_return wbufErr(writer);
+  co_return wbufErr_ != 0 || !refusals ? wbufErr() : refusals->Of(writer);
 }
 
 // While the process sends too much, each file may still have a few buffers under way: what fills
@@ -81,7 +83,7 @@ Task<int> Inode::FlushWriteBuf(Op& op, Lock& lock, std::unique_ptr<KivClntWriteB
   while (IsOnItsWay(mine)) (void)co_await flushed_.Wait(op, lock);
   lock.unlock();
   if (doInline) {
-    (void)co_await buffer->Flush(op);  // the inode keeps the error
+    (void)co_await buffer->Flush(op);  // the error is kept
   } else {
     g_WriteQueue.Enq(std::move(buffer));
   }
@@ -142,17 +144,22 @@ Task<int> Inode::CheckOverlapAndFlush(Op& op, uint64_t startPos, uint64_t endPos
   co_return 0;
 }
 
-// The end of a buffer, however it went. Lets go of the inode, unless nobody else has it.
-void Inode::MarkBufferClean(InodeRef* holder, uint64_t ticket, int err, uint32_t writer) {
+// The bytes of a buffer are lost. A refusal is for the open files that they came through to tell.
+void Inode::KeepError(const KivClntWriteBuffer& buffer, int err) {
   Lock lock(flushMutex_);
-  // ETIME: the cluster's leave to act for the writer has ended.
-  if (err == EACCES || err == EPERM || err == ETIME) {
-    refusals_.try_emplace(writer, err);
-    hasRefusals_ = true;
-    news_ = err;
-  } else if (wbufErr_ == 0) {
-    wbufErr_ = err;
+  for (const std::shared_ptr<Refusals>& refusals : buffer.openFiles_) {
+    if (refusals && Refusals::Is(err)) {
+      refusals->Add(buffer.writer(), err);
+      news_ = refusals;
+    } else if (wbufErr_ == 0) {
+      wbufErr_ = err;
+    }
   }
+}
+
+// The end of a buffer, however it went. Lets go of the inode, unless nobody else has it.
+void Inode::MarkBufferClean(InodeRef* holder, uint64_t ticket) {
+  Lock lock(flushMutex_);
   lastWritten_ = ++itab_.changes_;
   flushList_.erase(std::ranges::lower_bound(flushList_, ticket, {}, &Outstanding::ticket));
   // Writes that wait go on with some room, so that they are not woken for each buffer.
@@ -176,25 +183,14 @@ Task<int> Inode::FlushBuffers(Op& op, uint64_t flushToPos, bool wait) {
     co_return co_await CheckOverlapAndFlush(op, 0, endPos, wait);
   }
   (void)co_await SendBuffers(op, endPos);
-  const int refused = hasRefusals_ ? TakeRefusal(op.uid()) : 0;  // else nobody need be looked up
-  co_return wbufErr_ != 0 ? wbufErr() : refused;
-}
-
-int Inode::TakeRefusal(std::optional<uint32_t> writer) {
-  if (!hasRefusals_) return 0;
-  Lock lock(flushMutex_);
-  const auto refusal = writer ? refusals_.find(*writer) : refusals_.begin();
-  if (refusal == refusals_.end()) return 0;
-  const int err = refusal->second;
-  refusals_.erase(refusal);
-  hasRefusals_ = !refusals_.empty();
-  if (refusals_.empty()) news_ = 0;
-  return err;
+  co_return wbufErr();
 }
 
 int Inode::TakeNews() {
-  const int refused = news_.exchange(0);
-  return wbufErr_ != 0 ? wbufErr() : refused;
+  Lock lock(flushMutex_);
+  const std::shared_ptr<Refusals> news = std::move(news_);
+  lock.unlock();
+  return wbufErr_ != 0 || !news ? wbufErr() : news->First();
 }
 
 bool Inode::MayWrite(uint32_t user) const {
@@ -205,13 +201,6 @@ bool Inode::MayWrite(uint32_t user) const {
 void Inode::LetWrite(uint32_t user) {
   Lock lock(flushMutex_);
   writers_.insert(user);
-}
-
-int Inode::wbufErr(uint32_t writer) const {
-  if (wbufErr_ != 0 || !hasRefusals_) return wbufErr_;
-  Lock lock(flushMutex_);
-  const auto refusal = refusals_.find(writer);
-  return refusal == refusals_.end() ? 0 : refusal->second;
 }
 
 Task<int> Inode::CheckIfReadOverlapsWrite(Op& op, uint64_t startPos, uint64_t endPos,

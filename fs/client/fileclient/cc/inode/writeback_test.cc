@@ -234,19 +234,40 @@ TEST_F(WriteBackTest, AUserOfAnotherClusterHearsOfARefusal) {
   EXPECT_EQ(sent[0].creds().uid(), 71001);
 }
 
-// The others who write the file need not care that the process may act for one no more.
+// Others who write through the same open file need not care that the process may act for one no
+// more. They are told once, for a host need not say who flushes.
 TEST_F(WriteBackTest, OnlyTheWriterWhoseLeaveHasEndedIsRefused) {
+  const auto refusals = std::make_shared<Refusals>();
+  const WriteOptions options{.refusals = &refusals};
+  const auto flush = [&] {
+    EXPECT_EQ(file->FlushBuffers(), 0);
+    return refusals->Tell(Op(*client));
+  };
   const ScopedIdentity refused(1001, 1001);
   Fail(FileWriteMCProc, Fault::Status(ETIME), 2);
-  ASSERT_EQ(Write(0, "no"), 0);
-  {
+  ASSERT_EQ(Write(0, "no", options), 0);
+  for (const int told : {ETIME, 0}) {
     const ScopedIdentity other(1002, 1002);
-    EXPECT_EQ(file->FlushBuffers(), 0);
-    EXPECT_EQ(Write(0, "yes"), 0);
-    EXPECT_EQ(file->FlushBuffers(), 0);
+    EXPECT_EQ(Write(0, "yes", options), 0);
+    EXPECT_EQ(flush(), told);
   }
-  EXPECT_EQ(file->FlushBuffers(), ETIME);
+  EXPECT_EQ(flush(), ETIME);
+  EXPECT_EQ(flush(), ETIME);
+  EXPECT_EQ(Write(0, "no", options), ETIME);
   EXPECT_EQ(Contents(), "yes");
+
+  // The server has them before the call returns, or not.
+  Create("inline");
+  refusals->Forget(1001);
+  Fail(FileWriteMCProc, Fault::Status(EPERM));
+  EXPECT_EQ(Write(0, "no", {.flushInline = true, .refusals = &refusals}), EPERM);
+  EXPECT_EQ(file->FlushBuffers(), 0);
+
+  // Without an open file it is the whole file's.
+  Fail(FileWriteMCProc, Fault::Status(EACCES), 2);
+  EXPECT_EQ(Write(0, "no"), 0);
+  EXPECT_EQ(file->FlushBuffers(), EACCES);
+  EXPECT_EQ(file->FlushBuffers(), EACCES);
 }
 
 // A question from before the write, whose answer comes after it, doesn't make the file shorter.

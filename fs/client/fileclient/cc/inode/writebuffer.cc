@@ -103,6 +103,7 @@ bool KivClntWriteBuffer::FlushRequired(const ChunkWrite& write) const {
 }
 
 bool KivClntWriteBuffer::AddClusters(ChunkWrite* write, const WriteOptions& options, bool direct) {
+  openFiles_.insert(options.refusals ? *options.refusals : nullptr);
   do {
     AddCluster(write, options, direct);
     if (FlushRequired(*write)) return true;
@@ -285,16 +286,20 @@ void KivClntWriteBuffer::StartFlush(bool postFirst) {
 
 Task<int> KivClntWriteBuffer::Flush(Op& op) {
   const Op::ActingAs asWriter(op, writer_);
-  int err = inode_->wbufErr(writer());  // what was written before is lost: so is this
+  int err = inode_->wbufErr();  // what was written before is lost: so is this
+  for (const auto& refusals : openFiles_) {
+    if (err == 0 && refusals) err = refusals->Of(writer());
+  }
   if (err == 0) err = co_await Send(op);
   if (err != 0) {
     KTRACE(Client, Err, "FlushWrite failed: File %s, error: %s(%d), pfid %s, off %llu, fid %s",
            inode_->name().c_str(), STRERROR(err), err, inode_->primaryFid_.Text().c_str(),
            static_cast<unsigned long long>(offsetInPrimary_), Fid(writeReq_->fid()).Text().c_str());
+    inode_->KeepError(*this, err);
   }
   pages_.Trim(0);
   if (flushWA_) inode_->PassTurn();
-  inode_->MarkBufferClean(&inode_, ticket_, err, writer());
+  inode_->MarkBufferClean(&inode_, ticket_);
   (void)co_await inode_.Release(op);
   op.client().itab_->BufferDone();
   co_return err;

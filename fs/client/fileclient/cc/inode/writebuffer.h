@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <set>
 
 #include "fs/client/fileclient/cc/base/page_set.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
@@ -60,6 +61,8 @@ class KivClntWriteBuffer final : public WriteBuffer {
   uint64_t idleId_ = 0;  // the idle flusher's
 
  private:
+  friend class Inode;
+
   void AddCluster(ChunkWrite* write, const WriteOptions& options, bool direct);
   void AddRaw(ChunkWrite* write, int length, bool direct, bool compressFailed);
   bool AddCompressed(ChunkWrite* write, int length);
@@ -73,6 +76,7 @@ class KivClntWriteBuffer final : public WriteBuffer {
   WriteFileRequest* const writeReq_;
   const Asker writer_;
   const bool asIfWaiting_;
+  std::set<std::shared_ptr<Refusals>> openFiles_;  // whose bytes it has; null: of nobody's
   uint64_t ticket_ = 0;
   Op* flushWA_ = nullptr;  // of FlushWriteAsync
   AsyncTask flushed_;      // what it then calls

@@ -94,7 +94,7 @@ int CreateByPath(const PathScope& scope, const std::string& path, const MkdirOpt
 }
 
 jlong HandleFor(ClientCall& call, InodeRef file) {
-  return file && !call.env.failed() ? HoldFile({call.lease(), std::move(file)}) : 0;
+  return file && !call.env.failed() ? HoldFile(call.lease(), std::move(file)) : 0;
 }
 
 jlong CreateByFid(JNIEnv* jniEnv, jlong clntPtr, jstring pfidname, jstring filename,

@@ -40,9 +40,15 @@ template <class Open>
 InodeAttributes HandOut(ClientCall& call, Open open) {
   InodeRef inode;
   if (call.Run([&] { return open(&inode); }) != 0) return nullptr;
-  const InodeAttributes attributes = createInodeAttr(call.env, *inode);
-  if (attributes) HoldFile({call.lease(), std::move(inode)});
+  const jlong handle = UniqueNumber();
+  const InodeAttributes attributes = createInodeAttr(call.env, *inode, handle);
+  if (attributes) HoldFile(call.lease(), std::move(inode), handle);
   return attributes;
+}
+
+// What a flush or close tells after the inode's own error.
+int OrRefusal(const HeldFile& file, int err) {
+  return err != 0 || !file.refusals ? err : file.refusals->Tell(Op(*file.client));
 }
 
 bool IsRegular(const Inode* inode) {
@@ -156,14 +162,16 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_readRPC, jclass, jlong clntPtr
   if (err != 0) return kReadFailed;
 
   if (hintFields) hintFields->Set(env, sFid, read.hint);
-  if (read.inode && iattr) GetInodeAttrFieldIDs(env, iattr, *read.inode);
-  if (read.inode && errorFields) errorFields->fileptr.Set(env, errorValue, HandleOf(*read.inode));
+  const jlong handle = read.opened ? UniqueNumber() : filePtr;
+  if (read.inode && iattr) GetInodeAttrFieldIDs(env, iattr, *read.inode, handle);
+  if (read.inode && errorFields) errorFields->fileptr.Set(env, errorValue, handle);
   if (env.failed()) return kReadFailed;
-  if (read.opened && (iattr || errorValue)) HoldFile({call.lease(), std::move(read.opened)});
+  if (read.opened && (iattr || errorValue)) HoldFile(call.lease(), std::move(read.opened), handle);
   return read.eof ? ~read.total : read.total;
 }
 
-// Returns a negative code when the bytes are not taken, else the file's kept error.
+// Returns a negative code when the bytes are not taken, else the file's kept error or what the user
+// was refused.
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_writeRPC, jclass, jlong clntPtr, jlong filePtr,
             Array<Page> pageArray, jlong flushToPos, jboolean flushToServer, UserInfo userInfo) {
   const HeldFile file = FindFile(filePtr);
@@ -174,8 +182,8 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_writeRPC, jclass, jlong clntPt
   call.Require(pageArray && pages.Read(call.env, pageArray) &&
                    std::cmp_equal(pages.size(), jni::LengthOf(call.env, pageArray)),
                "writeRPC failed, invalid page");
+  const WriteOptions options{.refusals = &file.refusals};
   uint32_t writer = 0;
-  int kept = 0;
   const int err = call.As(userInfo).Run([&] {
     KivClient& cluster = inode->client();
     // An open asks for no rights, and bytes that were taken are refused too late.
@@ -186,13 +194,13 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_writeRPC, jclass, jlong clntPt
     }
     int taken = 0;
     pages.ForEachGroup(kPagesPerWrite, [&](uint64_t offset, std::span<const iovec> bytes, size_t) {
-      return (taken = cluster.WriteBuffered(*inode, offset, bytes, {})) >= 0;
+      return (taken = cluster.WriteBuffered(*inode, offset, bytes, options)) >= 0;
     });
-    if (taken >= 0 && flushToServer) kept = inode->FlushBuffers(flushToPos);
+    if (taken >= 0 && flushToServer) (void)inode->FlushBuffers(flushToPos);  // the error is kept
     return std::min(taken, 0);
   });
   if (err != 0) return -PositiveCode(err);
-  return kept != 0 ? kept : inode->wbufErr(writer);
+  return inode->wbufErr() != 0 ? inode->wbufErr() : file.refusals->Of(writer);
 }
 
 KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_flushJniBuffers, jclass, jlong clntPtr,
@@ -200,11 +208,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_flushJniBuffers, jclass, jlong
   const HeldFile file = FindFile(filePtr);
   ClientCall call(jniEnv, "flushJniBuffers", file, clntPtr);
   call.Require(file.inode.get(), "flushJniBuffers failed, Invalid inode");
-  return call.Run([&] {
-    // Java does not tell who flushes.
-    const int err = file.inode->FlushBuffers(flushToPos);
-    return err != 0 ? err : file.inode->TakeRefusal();
-  });
+  return call.Run([&] { return OrRefusal(file, file.inode->FlushBuffers(flushToPos)); });
 }
 
 // Only one advice is passed on, type 0: that the range is not needed.
@@ -226,13 +230,8 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoClient_closeFile, jclass, jlong clntP
     HeldFile file = ReleaseFile(filePtr);
     call.Require(file.inode.get(), "closeFile failed, Invalid inode");
     if (!file.inode) return 0;
-    int refused = 0;
-    if (doflush) {
-      const int err = file.inode->FlushBuffers();
-      refused = err != 0 ? err : file.inode->TakeRefusal();
-    }
     const int err = file.client->Close(std::move(file.inode), doflush);
-    return err != 0 ? err : refused;
+    return doflush ? OrRefusal(file, err) : err;
   });
 }
 

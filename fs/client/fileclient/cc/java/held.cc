@@ -31,9 +31,14 @@ ClientLease FindClient(jlong clntPtr) {
 
 void ReleaseClient(jlong clntPtr) { Holds<ClientLease>::Get().Take(clntPtr); }
 
-jlong HoldFile(HeldFile file) {
-  const jlong handle = HandleOf(*file.inode);
-  return Holds<HeldFile>::Get().Add(std::move(file), handle);
+jlong HoldFile(ClientLease client, InodeRef file, jlong handle) {
+  return Holds<HeldFile>::Get().Add(
+      {std::move(client), std::move(file), std::make_shared<Refusals>()}, handle);
+}
+
+jlong HoldTable(ClientLease client, InodeRef table) {
+  const jlong handle = HandleOfTable(*table);
+  return Holds<HeldFile>::Get().Add({std::move(client), std::move(table)}, handle);
 }
 
 HeldFile ReleaseFile(jlong filePtr) { return Holds<HeldFile>::Get().Take(filePtr); }

@@ -1,6 +1,6 @@
 // The clients, files and their like that Java holds. The handle of a client is its address, any
 // other a number that never comes again: a program that uses it after the close meets nobody else.
-// Those of clients and files are given back as often as they were given out. A file keeps its
+// Those of clients and tables are given back as often as they were given out. A file keeps its
 // client.
 #pragma once
 
@@ -62,12 +62,16 @@ ClientLease FindClient(jlong clntPtr);
 struct HeldFile {
   ClientLease client;
   InodeRef inode;  // ends first
+  std::shared_ptr<Refusals> refusals = {};
 };
-jlong HoldFile(HeldFile file);
+// Each open of a file has a handle of its own.
+jlong HoldFile(ClientLease client, InodeRef file, jlong handle = UniqueNumber());
+// All opens of a table have the same, and one that is closed may still be used under it.
+jlong HoldTable(ClientLease client, InodeRef table);
 // Empty for a handle that is not held.
 HeldFile ReleaseFile(jlong filePtr);
 HeldFile FindFile(jlong filePtr);
 
-inline jlong HandleOf(const Inode& inode) { return inode.number_; }
+inline jlong HandleOfTable(const Inode& table) { return table.number_; }
 
 }  // namespace kivo::fs::java

@@ -62,14 +62,14 @@ int32_t IdOf(ClientCall& call, jstring jname, int (*find)(const char*, uint32_t*
 
 }  // namespace
 
-InodeAttributes createInodeAttr(Env& env, const Inode& inode) {
+InodeAttributes createInodeAttr(Env& env, const Inode& inode, jlong handle) {
   const Fid& fid = inode.primaryFid_;
   return InodeAttrFields::New(env, fid.cid, fid.cinum, fid.uniq, inode.fileSize(),
                               inode.fattr(&KivClntFileAttr::chunkSize),
-                              inode.fattr(&KivClntFileAttr::canCompress), HandleOf(inode));
+                              inode.fattr(&KivClntFileAttr::canCompress), handle);
 }
 
-uint64_t GetInodeAttrFieldIDs(Env& env, InodeAttributes iattr, const Inode& inode) {
+uint64_t GetInodeAttrFieldIDs(Env& env, InodeAttributes iattr, const Inode& inode, jlong handle) {
   const uint64_t size = inode.fileSize();
   if (const InodeAttrFields* fields = InodeAttrFields::GetInfo(env)) {
     fields->cid.Set(env, iattr, inode.primaryFid_.cid);
@@ -78,7 +78,7 @@ uint64_t GetInodeAttrFieldIDs(Env& env, InodeAttributes iattr, const Inode& inod
     fields->filesize.Set(env, iattr, size);
     fields->chunksize.Set(env, iattr, inode.fattr(&KivClntFileAttr::chunkSize));
     fields->compress.Set(env, iattr, inode.fattr(&KivClntFileAttr::canCompress));
-    fields->filePtr.Set(env, iattr, HandleOf(inode));
+    fields->filePtr.Set(env, iattr, handle);
   }
   return size;
 }
@@ -134,7 +134,7 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_KivoClient_getAttrs, jclass, jlong /*cln
   Env env(jniEnv);
   const HeldFile file = FindFile(filePtr);
   const Inode* inode = file.inode.get();
-  if (inode && inoAttr) return GetInodeAttrFieldIDs(env, inoAttr, *inode);
+  if (inode && inoAttr) return GetInodeAttrFieldIDs(env, inoAttr, *inode, filePtr);
   if (inode) {
     JNI_TRACE(Err, "getAttrs: null attr for file %s", inode->name().c_str());
   } else {

@@ -14,10 +14,10 @@ class KivClient;
 
 namespace kivo::fs::java {
 
-// The object has the handle of the file, which the caller has to hold for it.
-InodeAttributes createInodeAttr(Env& env, const Inode& inode);
+// The object has the handle of the open file, under which the caller has to hold it.
+InodeAttributes createInodeAttr(Env& env, const Inode& inode, jlong handle);
 // Brings one up to date, and returns the size of the file.
-uint64_t GetInodeAttrFieldIDs(Env& env, InodeAttributes iattr, const Inode& inode);
+uint64_t GetInodeAttrFieldIDs(Env& env, InodeAttributes iattr, const Inode& inode, jlong handle);
 
 // Makes the objects of one call. Strings that entries have in common are made once.
 class StatusMaker {

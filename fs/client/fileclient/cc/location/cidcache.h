@@ -100,7 +100,13 @@ class CidCache {
 
   // False for a server that failed and was not heard of since. Costs no lock.
   bool IsServerAlive(int serverId) const;
+  // Whether a server that failed may be up at another place by now. Then nobody waits before the
+  // first look at where its containers are.
+  bool MayHaveMoved(int serverId) const;
   RpcBinding* GetBindingAt(int serverId) const;  // null when there is no such server
+
+  // The id of the container's master, as far as the cache knows it; else -1. Asks nobody.
+  int KnownMaster(uint32_t cid) const;
 
   // For the log, which tells of a server that does not answer once, and how often when it answers
   // again. Count returns how many requests that makes, from the first that `isTold` of, and
@@ -108,6 +114,9 @@ class CidCache {
   uint32_t CountUnanswered(int serverId, bool isTold);
   uint32_t Unanswered(int serverId) const;
   uint32_t Answered(int serverId);
+  // Whether the caller is to log that the server refuses a request again and again: once a minute,
+  // however many requests that happens to.
+  bool MayTellOfRefusal(int serverId);
 
   // Lets all requests of the process go to one replica: that at this place in the list of a
   // container's servers. -1, the usual course, leaves the choice to the cache.

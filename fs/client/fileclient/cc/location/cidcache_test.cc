@@ -575,6 +575,60 @@ TEST_F(CidCacheTest, RequestsOfManyThreadsSurviveWhateverServersDo) {
   }
 }
 
+// A server may come back at another port. The location service tells that it is the same.
+TEST(CidCache, TheFirstContainerOfAServerThatHasMovedWaitsForAll) {
+  FakeClock clock;
+  StandInCluster cluster({.servers = 2});
+  for (const char* volume : {"a", "b", "c", "d"}) {
+    cluster.AddVolume(volume, std::string("/") + volume);
+  }
+  const KivoHome home({&cluster});
+  const auto client = OpenTestClient();
+  const auto ask = [&](bool isUpdate) {
+    for (const auto& [id, volume] : cluster.volumes) {
+      const Fid root(volume.cids[0], 16, 2);
+      GetattrRequest request;
+      GetattrResponse response;
+      root.Put(request.mutable_node());
+      EXPECT_EQ(CallFileServer(*client, {GetattrProc, "GetattrProc", root, isUpdate}, &request,
+                               &response),
+                0);
+    }
+  };
+  const auto tellSameServer = [&](auto& reply, auto&) {
+    const auto change = [&](diva::ContainerInfo* info) {
+      for (Server& server : *info->mutable_aservers()) server.set_serverid(cluster.server(0).id());
+      info->mutable_mserver()->set_serverid(cluster.server(0).id());
+    };
+    if constexpr (requires { reply.mutable_containers(); }) {
+      for (diva::ContainerInfo& info : *reply.mutable_containers()) change(&info);
+    } else {
+      change(reply.mutable_container());
+    }
+  };
+  cluster.Inject(DivaProgramId, diva::ContainerLookupProc,
+                 Fault::Alter<diva::ContainerLookupResponse>(tellSameServer), Procedures::kAlways);
+  cluster.Inject(DivaProgramId, diva::ContainerOnFileServerFailProc,
+                 Fault::Alter<diva::ContainerOnFileServerFailResponse>(tellSameServer),
+                 Procedures::kAlways);
+  const auto moveTo = [&](int server) {
+    if (!cluster.server(server).running()) cluster.server(server).Start();
+    cluster.server(1 - server).Stop();
+    for (const auto& [id, volume] : cluster.volumes)
+      cluster.MoveContainer(volume.cids[0], {server});
+    clock.TakeSleeps();
+  };
+  moveTo(0);
+  ask(false);
+
+  moveTo(1);
+  ask(/*isUpdate=*/false);
+  EXPECT_EQ(clock.TakeSleeps(), std::vector<int64_t>{1000});
+  moveTo(0);
+  ask(/*isUpdate=*/true);
+  EXPECT_EQ(clock.TakeSleeps(), std::vector<int64_t>()) << "the answer to its report tells where";
+}
+
 // What one thread learns or forgets of a container never leads another to a server without it.
 TEST(CidCache, AnswersStayTrueWhileManyThreadsLearnAndForget) {
   constexpr int kThreads = 32, kSteps = 60;

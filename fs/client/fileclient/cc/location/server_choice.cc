@@ -54,10 +54,13 @@ Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool force
     *server = entry->GetServerIndex(isUpdate);
     if (*server) co_return 0;
     FServer* master = entry->master;
-    const bool haveMoved = std::ranges::any_of(
-        entry->servers, [](const auto& replica) { return !replica.server->valid; });
+    const bool haveMoved =
+        numTries == 1 && std::ranges::any_of(entry->servers, [this](const auto& replica) {
+          return !replica.server->valid || servers_->MayHaveMoved(*replica.server);
+        });
     entry.Release();
-    const bool masterFailed = master && master->valid;
+    const bool masterFailed =
+        master && master->valid && !(numTries == 1 && servers_->MayHaveMoved(*master));
     if (forceSoftMount && masterFailed) {
       *server = master;
       co_return 0;
@@ -74,8 +77,7 @@ Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool force
       containers_->Change(
           cid, [=](const CidCacheEntry& known) { return known.GetServerIndex(isUpdate); });
       // Servers that have moved are up: the DIVA knows where.
-      const int seconds =
-          haveMoved && numTries == 1 ? 0 : DivaBackoffSecs((numTries - 1) % 15 + 1, hardMount);
+      const int seconds = haveMoved ? 0 : DivaBackoffSecs((numTries - 1) % 15 + 1, hardMount);
       (void)co_await Delay(op, std::chrono::seconds(seconds));
     }
     if (op.IsStopped()) co_return ECANCELED;
@@ -150,6 +152,16 @@ bool CidCache::IsServerAlive(int serverId) const {
   return server && server->usable();
 }
 
+bool CidCache::MayHaveMoved(int serverId) const {
+  const FServer* server = servers_->Get(serverId);
+  return server && servers_->MayHaveMoved(*server);
+}
+
+int CidCache::KnownMaster(uint32_t cid) const {
+  const LockedEntry entry = containers_->Lookup(LocatedCid(cid));
+  return entry && entry->master ? entry->master->id : -1;
+}
+
 uint32_t CidCache::CountUnanswered(int serverId, bool isTold) {
   FServer* server = servers_->Get(serverId);
   if (!server) return 1;
@@ -164,6 +176,15 @@ uint32_t CidCache::Unanswered(int serverId) const {
 uint32_t CidCache::Answered(int serverId) {
   FServer* server = servers_->Get(serverId);
   return server && server->unanswered != 0 ? server->unanswered.exchange(0) : 0;
+}
+
+bool CidCache::MayTellOfRefusal(int serverId) {
+  FServer* server = servers_->Get(serverId);
+  if (!server) return false;
+  const uint32_t now = NowSecs();
+  uint32_t last = server->refusalToldAt;
+  return (last == 0 || now - last >= 60) &&
+         server->refusalToldAt.compare_exchange_strong(last, now);
 }
 
 RpcBinding* CidCache::GetBindingAt(int serverId) const {

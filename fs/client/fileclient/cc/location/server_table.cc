@@ -42,8 +42,15 @@ FServer* ServerTable::AddServer(std::span<RpcBinding* const> bindings, const std
     count_.store(id + 1, std::memory_order_release);
   }
   for (RpcBinding* binding : bindings) byBinding_[binding] = server;
+  if (const uint64_t number = bindings.front()->peerId()) lastTold_[number] = server;
   if (!hostname.empty()) hostnames_[server] = hostname;
   return server;
+}
+
+bool ServerTable::MayHaveMoved(const FServer& server) const {
+  std::lock_guard lock(mutex_);
+  const auto told = lastTold_.find(server.bindings.front()->peerId());
+  return told != lastTold_.end() && told->second != &server && told->second->usable();
 }
 
 std::string ServerTable::Hostname(const FServer& server) const {

@@ -24,9 +24,10 @@ struct FServer {
   std::vector<RpcBinding*> bindings;  // at least one
 
   std::atomic<bool> valid = true;
-  std::atomic<uint32_t> markedDownAt = 0;  // in seconds; 0: it is up
-  std::atomic<uint32_t> rrPortIdx = 0;     // counts requests, to spread them over the bindings
-  std::atomic<uint32_t> unanswered = 0;    // requests since its last answer
+  std::atomic<uint32_t> markedDownAt = 0;   // in seconds; 0: it is up
+  std::atomic<uint32_t> rrPortIdx = 0;      // counts requests, to spread them over the bindings
+  std::atomic<uint32_t> unanswered = 0;     // requests since its last answer
+  std::atomic<uint32_t> refusalToldAt = 0;  // see CidCache::MayTellOfRefusal; in seconds
 
   bool usable() const { return valid && markedDownAt == 0; }
 };
@@ -46,6 +47,10 @@ class ServerTable {
   FServer* AddServer(std::span<RpcBinding* const> bindings, const std::string& hostname,
                      bool compare);
 
+  // Whether the cluster's number for this server was last told with another place. Only a hint:
+  // several on one host may share it.
+  bool MayHaveMoved(const FServer& server) const;
+
   // Empty when nobody told it.
   std::string Hostname(const FServer& server) const;
 
@@ -59,6 +64,7 @@ class ServerTable {
 
   mutable std::mutex mutex_;  // guards the maps, and adding
   std::unordered_map<RpcBinding*, FServer*> byBinding_;
+  std::unordered_map<uint64_t, const FServer*> lastTold_;  // by the cluster's number for the server
   std::unordered_map<const FServer*, std::string> hostnames_;
   std::unordered_map<const FServer*, std::shared_ptr<const AttachedGateway>> gateways_;
 

@@ -66,10 +66,17 @@ Task<int> OpenFound(Op& op, const KivClntFileAttr& attr, uint64_t asked, bool fa
 }  // namespace
 
 Task<int> ops::RenewIfOutdated(Op& op, InodeRef* opened) {
+  using std::chrono::milliseconds;
   if ((*opened)->fattr(&KivClntFileAttr::valid)) co_return 0;
+  const Fid fid = (*opened)->primaryFid_;
+  // Eight seconds at most: the server that is to remove it may never answer.
+  for (milliseconds time(1); time.count() < 5000 && op.client().itab_->IsBeingRemoved(fid);
+       time *= 2) {
+    (void)co_await Delay(op, time);
+  }
   KivClntFileAttr now;
   const GetAttrOptions fromServer{.skipCacheRead = true};
-  const int err = co_await GetAttr(op, (*opened)->primaryFid_, &now, fromServer);
+  const int err = co_await GetAttr(op, fid, &now, fromServer);
   if (err != 0) (void)co_await opened->Release(op);
   co_return err;
 }

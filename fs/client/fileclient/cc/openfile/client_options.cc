@@ -216,6 +216,7 @@ int getDbClientConf(KivClientInitParams* params) {
             "Open dbClientConfFile file %s failed: %s (%d).             Metrics will not be "
             "recorded into DB\n",
             path.c_str(), strerror(errno), errno);
+    TellUser("Tables can't be connected to without " + path + ". It may be empty");
     return -1;
   }
   for (std::string line; std::getline(file, line);) {

@@ -29,6 +29,7 @@
 #include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/diva.pb.h"
+#include "fs/rpc/rpc_server.h"
 
 namespace kivo::fs {
 namespace {
@@ -120,6 +121,20 @@ int InitOnce(const ConnectOptions& options) {
   return 0;
 }
 
+// The process's table of clusters. A service may begin before its clusters file is there: whoever
+// connects then reads it, and the RPC layer learns whether to let in callers without a ticket.
+FCClusterConfParser& Clusters() {
+  FCClusterConfParser& table = *ccp;
+  if (table.initSuccess) return table;
+  table.ReadClusters();
+  for (RpcServer* server : g_Server[0]) {
+    if (table.initSuccess && server && server->clusterName().empty()) {
+      server->SetCluster(table.GetDefaultClusterName());
+    }
+  }
+  return table;
+}
+
 // Has the default cluster tell the members of its group. A call that wants another cluster waits
 // only a few seconds for the default one, which may have to be connected to first.
 void AskForClusterGroup(FCClusterConfParser& table) {
@@ -146,17 +161,32 @@ void AskForClusterGroup(FCClusterConfParser& table) {
                           [before] { return question.numEnded != before; });
 }
 
+// What the look-up finds, perhaps after another look at the clusters file. That may by now have a
+// line for a host that only callers have named, and that could not be connected to.
+FCClusterConfEntry* FindInFile(FCClusterConfParser& table, auto lookup) {
+  FCClusterConfEntry* entry = lookup();
+  if (entry && (!table.IsOnlyNamed(*entry) || entry->GetClient())) return entry;
+  (void)table.RefreshClusters();  // what is not found there, others may know
+  return lookup();
+}
+
 // The cluster that the table has, perhaps after another look at where clusters are told.
 FCClusterConfEntry* FindCluster(const char* host, uint16_t port) {
-  FCClusterConfParser& table = *ccp;
-  if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
-  (void)table.RefreshClusters();  // what is not found there, others may know
-  if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
+  FCClusterConfParser& table = Clusters();
+  if (FCClusterConfEntry* entry =
+          FindInFile(table, [&] { return table.LookupCluster(host, port); })) {
+    return entry;
+  }
   AskForClusterGroup(table);
   (void)table.RefreshClusters();
   if (FCClusterConfEntry* entry = table.LookupCluster(host, port)) return entry;
   return table.LookupClusterInDns(host) == 0 ? table.LookupCluster(host, port) : nullptr;
 }
+
+void TellOfUnknown(const std::string& cluster, const char* otherPlaces) {
+  TellUser("No line of " + ccp.load()->ConfFile() + " is for " + cluster + otherPlaces);
+}
+constexpr char kNorOthers[] = ", and neither the default cluster nor DNS knows it";
 
 bool IsDefault(const char* host) { return strcasecmp(host, "default") == 0; }
 
@@ -281,16 +311,26 @@ int connectCluster(const char* host, uint16_t port, ClientLease* client,
                    const ConnectOptions& options) {
   if (!host || !*host) return EINVAL;
   if (int err = init(options)) return err < 0 ? ENOENT : err;
-  FCClusterConfParser& table = *ccp;
+  FCClusterConfParser& table = Clusters();
   if (IsDefault(host)) return GetClient(table.GetDefaultClusterEntry(), client, options);
   FCClusterConfEntry* entry = FindCluster(host, port);
-  return GetClient(entry ? entry : table.AddCluster(host, port), client, options);
+  if (!entry) entry = table.AddCluster(host, port);
+  const int err = GetClient(entry, client, options);
+  if (err != 0 && (!entry || table.IsOnlyNamed(*entry))) {
+    TellOfUnknown(port != 0 ? host + (':' + std::to_string(port)) : host, kNorOthers);
+  }
+  return err;
 }
 
 int GetKivClient(const char* clusterName, ClientLease* client, const ConnectOptions& options) {
   if (!clusterName || !*clusterName) return EINVAL;
   if (int err = init(options)) return err < 0 ? ENOENT : err;
-  const int err = GetClient(FindCluster(clusterName, 0), client, options);
+  FCClusterConfEntry* entry = FindCluster(clusterName, 0);
+  if (!entry) {
+    TellOfUnknown(clusterName, kNorOthers);
+    return ENOENT;
+  }
+  const int err = GetClient(entry, client, options);
   if (err == 0 && options.isTirnGateway) (*client)->isTirnGateway_ = true;
   return err;
 }
@@ -314,10 +354,13 @@ int connectKivoDBCluster(const char* hosts, ClientLease* client) {
   if (ReadDbClientConf() != 0) return ENOENT;
   if (int err = init()) return err < 0 ? ENOENT : err;
   if (!hosts) return EINVAL;
-  FCClusterConfParser& table = *ccp;
+  FCClusterConfParser& table = Clusters();
   if (IsDefault(hosts)) return GetClient(table.GetDefaultClusterEntry(), client, {});
-  FCClusterConfEntry* entry = table.LookupKivoDBCluster(hosts);
-  return GetClient(entry ? entry : table.AddKivoDBCluster(hosts), client, {});
+  FCClusterConfEntry* entry = FindInFile(table, [&] { return table.LookupKivoDBCluster(hosts); });
+  if (!entry) entry = table.AddKivoDBCluster(hosts);
+  const int err = GetClient(entry, client, {});
+  if (err != 0 && (!entry || table.IsOnlyNamed(*entry))) TellOfUnknown(hosts, "");
+  return err;
 }
 
 int connectKivoDBClusterDefault(const char* hosts, ClientLease* client) {
@@ -362,6 +405,6 @@ int RemoveAndPurgeClient(std::shared_ptr<KivClient> client) {
   return 0;
 }
 
-const char* getDefaultClusterName() { return ccp ? ccp.load()->GetDefaultClusterName() : nullptr; }
+const char* getDefaultClusterName() { return ccp ? Clusters().GetDefaultClusterName() : nullptr; }
 
 }  // namespace kivo::fs

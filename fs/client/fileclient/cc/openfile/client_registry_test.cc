@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <future>
 #include <thread>
 
@@ -13,6 +14,7 @@
 #include "fs/proto/common.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/rpc/rpc_binding.h"
+#include "fs/rpc/rpc_server.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 
@@ -67,6 +69,24 @@ TEST_F(ClientRegistry, FindsAClusterThatHasMovedSinceTheStart) {
   EXPECT_EQ(connectCluster("default", 0, &client, {.newInstance = true}), 0);
 }
 
+TEST_F(ClientRegistry, AHostThatFailedMayGetALine) {
+  ASSERT_EQ(init(), 0);
+  const std::string conf = home.path() + "/conf/";
+  for (const bool forTables : {false, true}) {
+    standin::StandInCluster other;
+    const std::string port = std::to_string(other.diva(0).port());
+    const auto connect = [&](ClientLease* client) {
+      return forTables ? connectKivoDBCluster(("127.0.0.1:" + port).c_str(), client)
+                       : connectCluster("127.0.0.1", other.diva(0).port(), client);
+    };
+    ClientLease client;
+    EXPECT_NE(connect(&client), 0) << "unknown clusters are secure, and there is no ticket";
+    std::ofstream(conf + "kivo-clusters.conf", std::ios::app)
+        << "late" << port << " secure=false 127.0.0.1:" << port << "\n";
+    EXPECT_EQ(connect(&client), 0);
+  }
+}
+
 TEST_F(ClientRegistry, OneThreadWaitsForASilentClusterForAll) {
   FakeClock clock;
   ASSERT_EQ(init(), 0);
@@ -109,6 +129,83 @@ TEST(ClientRegistryStart, OneClusterDoesNotWaitForAnother) {
   ClientLease client;
   EXPECT_EQ(connectCluster("quick", 0, &client), 0);
   released.set_value();
+}
+
+// One who has forgotten something finds the file in question in the log. The process goes on: what
+// is put right later is found.
+TEST(ClientRegistryStart, TheLogNamesWhatIsMissing) {
+  standin::StandInCluster cluster{{.name = "closed", .serverKey = std::string(32, 'k')}};
+  standin::KivoHome home{{&cluster}};
+  const std::string clusters = home.path() + "/conf/kivo-clusters.conf";
+  const std::string ticket = home.path() + "/ticket";
+  const std::string tables = home.path() + "/conf/dbclient.conf";
+  const std::string secure =
+      "The cluster closed is secure, as " + clusters + " does not say secure=false for it. ";
+  std::filesystem::rename(clusters, clusters + ".later");
+  std::filesystem::remove(ticket);
+  std::filesystem::remove(tables);
+
+  const auto nothing = [] {};
+  const auto toDefault = [](ClientLease* client) { return connectCluster("default", 0, client); };
+  const struct {
+    std::function<void()> change;
+    std::function<int(ClientLease*)> connect;
+    std::string told;
+  } cases[] = {
+      {nothing, toDefault, "No cluster is known: " + clusters + " can't be read: No such file"},
+      {[&] { std::filesystem::rename(clusters + ".later", clusters); }, toDefault,
+       secure + "There is no ticket in " + ticket + ": No such file"},
+      {[&] { std::ofstream(ticket) << "closed damaged\n"; }, toDefault, ticket + ": it is damaged"},
+      {[&] { std::ofstream(ticket, std::ios::trunc); }, toDefault,
+       ticket + ": none is for this cluster"},
+      {nothing, [](ClientLease* client) { return connectCluster("127.0.0.1", 1, client); },
+       "No line of " + clusters + " is for 127.0.0.1:1, and neither"},
+      {nothing, [](ClientLease* client) { return connectPath("/kivo/other/a", client); },
+       "No line of " + clusters + " is for other, and neither"},
+      {nothing, [](ClientLease* client) { return connectKivoDBCluster("default", client); },
+       "Tables can't be connected to without " + tables},
+  };
+  ClientLease client;
+  for (const auto& c : cases) {
+    c.change();
+    testing::internal::CaptureStderr();
+    EXPECT_NE(c.connect(&client), 0) << c.told;
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_NE(log.find(c.told), log.npos) << c.told << "\nin: " << log;
+  }
+  EXPECT_TRUE(partOfSecureCluster) << "strangers could call this process";
+  home.GiveTickets();
+  EXPECT_EQ(toDefault(&client), 0);
+  RemoveAndPurgeClient(client->shared_from_this());  // which has an eye on the ticket
+}
+
+// Who names a host and has a ticket for it needs no clusters file. Once there is one, it counts.
+TEST(ClientRegistryStart, AHostIsReachedBeforeThereIsAClustersFile) {
+  standin::StandInCluster cluster{{.name = "closed", .serverKey = std::string(32, 'k')}};
+  standin::KivoHome home{{&cluster}};
+  const std::string clusters = home.path() + "/conf/kivo-clusters.conf";
+  std::filesystem::rename(clusters, clusters + ".later");
+  const uint16_t port = cluster.diva(0).port();
+  std::string name, ticket;
+  std::ifstream(home.path() + "/ticket") >> name >> ticket;
+  std::ofstream(home.path() + "/ticket", std::ios::app)
+      << "127.0.0.1:" << port << ' ' << ticket << '\n';
+
+  ClientLease client;
+  ASSERT_EQ(connectCluster("127.0.0.1", port, &client), 0);
+  EXPECT_EQ(client->clusterName_, "127.0.0.1:" + std::to_string(port));
+  EXPECT_FALSE(partOfSecureCluster) << "that host's cluster need not be the process's own";
+
+  std::ofstream(clusters) << "# somebody is just writing it\n";
+  EXPECT_EQ(connectPath("/a", &client), 0);
+  EXPECT_NE(client->clusterName_, "closed");
+  std::filesystem::rename(clusters + ".later", clusters);
+  for (const std::string& uri :
+       {std::string("/a"), "kivofs://127.0.0.1:" + std::to_string(port) + "/a"}) {
+    EXPECT_EQ(connectPath(uri.c_str(), &client), 0) << uri;
+    EXPECT_EQ(client->clusterName_, "closed") << uri;
+  }
+  EXPECT_TRUE(partOfSecureCluster);
 }
 
 TEST_F(ClientRegistry, UsersOfTablesNeedTheirSettings) {

@@ -83,7 +83,7 @@ Task<int> InodePlus::closeFile(Op& op, bool flush) {
   pageCache_.reset();
   Task<int> close = ops::Close(op, std::move(inode_), flush);
   const int err = co_await std::move(close);
-  co_return flush ? OrWriteError(err) : err;
+  co_return flush ? OrRefusal(op, err) : err;
 }
 
 int InodePlus::closeFile(bool flush) {
@@ -205,7 +205,7 @@ Task<int> InodePlus::Write(Op& op, Turns::Place* place, uint64_t position,
     position = curPos_;
   }
   if (SizeOf(data) == 0) co_return 0;
-  const WriteOptions options{.flushInline = flushInline_};
+  const WriteOptions options{.flushInline = flushInline_, .refusals = &refusals_};
   const int taken = co_await ops::WriteBuffered(op, *inode_, position, data, options);
   if (taken < 0) {
     int none = 0;
@@ -245,17 +245,32 @@ tSize InodePlus::WriteSyncWrapper(bool pwrite, const uint8_t* buf, uint64_t posi
   return WriteAndWait(pwrite, position, buf, length, /*onQueue=*/true);
 }
 
+int InodePlus::OrRefusal(const Op& op, int err) {
+  const int refused = refusals_->Tell(op);
+  const int failed = writeError_.exchange(0);
+  if (err != 0) return err;
+  return refused != 0 ? refused : failed;
+}
+
+Task<int> InodePlus::FlushAndTell(Op& op) {
+  const int err = co_await inode_->FlushBuffers(op);
+  co_return OrRefusal(op, err);
+}
+
 int InodePlus::flushBuffers() {
   const Use use = BeginUse();
   if (!use) return -1;
-  const int err = OrWriteError(inode_->FlushBuffers());
+  Op op(*client_);
+  const int err = SyncWrapper::Run(op, primaryFid_, FlushAndTell(op));
   return err ? Fail(std::abs(err)) : 0;
 }
 
 int InodePlus::flushToDisk(const SyncOptions& options, AttrMsg* respAttr) {
   const Use use = BeginUse();
   if (!use) return -1;
-  const int err = OrWriteError(client_->SyncFileAndConfirm(*inode_, options, respAttr));
+  Op op(*client_);
+  int err = SyncWrapper::Run(op, primaryFid_, FlushAndTell(op));
+  if (err == 0) err = client_->SyncFileAndConfirm(*inode_, options, respAttr);
   return err ? Fail(std::abs(err)) : 0;
 }
 

@@ -48,16 +48,12 @@ class InodePlus {
   uint64_t curPos() const { return curPos_; }
   void seek(uint64_t position) { curPos_ = position; }
 
-  // Returns when the servers have what was written, or else its error. A write that was refused at
-  // once is also told by the next of these, or the close.
+  // Returns when the servers have what was written, or else its error. Each of these, and the
+  // close, tells of writes that were taken and lost; after a refusal only until the next write,
+  // which fails. A write that failed is told once more.
   int flushBuffers();
   // The same, and it is on their disks.
   int flushToDisk(const SyncOptions& options = {}, AttrMsg* respAttr = nullptr);
-  // After a flush of the inode itself: `err`, or else the error of a write since the last flush.
-  int OrWriteError(int err) {
-    const int refused = writeError_.exchange(0);
-    return err != 0 ? err : refused;
-  }
   // Waits for the operations under way, and flushes. 0 or an error number.
   int closeFile(bool flush = true);
   Task<int> closeFile(Op& op, bool flush = true);
@@ -134,6 +130,11 @@ class InodePlus {
   Task<int> Write(Op& op, Turns::Place* place, uint64_t position, std::span<const iovec> data);
   tSize WriteAndWait(bool pwrite, uint64_t position, const void* bytes, tSize length, bool onQueue);
 
+  // These give 0 or an error.
+  Task<int> FlushAndTell(Op& op);
+  // What a flush or a close tells after the inode's own error.
+  int OrRefusal(const Op& op, int err);
+
   // What the entries with a callback start.
   struct AsyncWrite;
   Task<int> RunWrite(Op& op, std::unique_ptr<AsyncWrite> write);
@@ -157,6 +158,7 @@ class InodePlus {
   const hdfsStreamType type_;
   const bool flushInline_;
   std::atomic<int> writeError_ = 0;  // the first that no flush or close has told yet
+  const std::shared_ptr<Refusals> refusals_ = std::make_shared<Refusals>();
 
   Turns stream_;  // one operation at the file's position at a time
   std::atomic<uint64_t> curPos_ = 0;

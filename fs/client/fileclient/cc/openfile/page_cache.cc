@@ -27,7 +27,7 @@ Task<int> ReadLatest(Op& op, Inode& inode, uint64_t position, std::span<const io
   // Bytes that go behind the range are on their way: the server does not know of the hole before
   // them yet.
   (void)co_await inode.SendBuffers(op);
-  if (int err = inode.wbufErr(op.uid())) co_return -std::abs(err);
+  if (int err = inode.wbufErr()) co_return -std::abs(err);
   co_return co_await ops::FileRead(op, inode, position, into, &eof, options);
 }
 

@@ -5,8 +5,10 @@
 
 #include <cerrno>
 #include <mutex>
+#include <optional>
 
 #include "fs/client/fileclient/cc/call/user_names.h"
+#include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/common/cluster/clustertable.h"
 #include "fs/common/trace/trace.h"
 #include "fs/common/words.h"
@@ -37,13 +39,10 @@ std::string parseClusterName(std::string_view path, bool* uriHasCluster) {
     return std::string(NextWord(&path, '/'));
   }
   if (uriHasCluster) *uriHasCluster = false;
-  const auto firstOf = [](FCClusterConfParser& table) {
-    const char* name = table.GetDefaultClusterName();
-    return std::string(name ? name : "");
-  };
-  if (ccp) return firstOf(*ccp);
-  FCClusterConfParser table;  // the process has none yet
-  return firstOf(table);
+  std::optional<FCClusterConfParser> table;
+  if (!ccp) table.emplace();  // the process has none yet
+  const char* name = table ? table->GetDefaultClusterName() : getDefaultClusterName();
+  return name ? name : "";
 }
 
 std::optional<std::string> getTablePath(std::string_view tableName) {

@@ -32,8 +32,9 @@ class KivoDBConnectionHandle final : public KivoDBHandle {
   // Whether the process may still act for the user.
   [[nodiscard]] int CheckUser() const;
 
-  [[nodiscard]] int getKivoTableInode(StringRef path, TableRef* table) {
-    return kivoTableCache_.getKivoTableInode(path, table);
+  [[nodiscard]] int getKivoTableInode(StringRef path, TableRef* table,
+                                      ClientAsyncHandle* job = nullptr) {
+    return kivoTableCache_.getKivoTableInode(path, table, job);
   }
   void expireInode(const TableRef& table) { kivoTableCache_.expireInode(table); }
   void expireTable(StringRef path) { kivoTableCache_.expireTable(path); }

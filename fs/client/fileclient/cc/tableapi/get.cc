@@ -113,14 +113,14 @@ constexpr char kNoPointer[] = "get pointer is NULL";
 
 // Changes a get that is its caller's. The refusals begin with that of a null one.
 template <class Work>
-int32_t Change(pelq_get_t get, Refusals refusals, Work work) {
+int32_t Change(pelq_get_t get, RefusalList refusals, Work work) {
   if (int err = Refuse(refusals)) return err;
   auto& handle = *static_cast<KivoDBGetHandle*>(get);
   return Checked({{handle.inFlight(), kInProgress}}, [&] { return work(handle); });
 }
 
 template <class Work>
-int32_t ChangeRow(pelq_get_t get, uint32_t index, Refusals refusals, Work work) {
+int32_t ChangeRow(pelq_get_t get, uint32_t index, RefusalList refusals, Work work) {
   return Change(get, refusals, [&](KivoDBGetHandle& handle) {
     return Checked({{index >= handle.gets.size(), "index out of bounds"}},
                    [&] { return work(handle.gets[index]); });

@@ -5,7 +5,7 @@
 
 namespace kivo::fs {
 
-int Refuse(Refusals refusals) {
+int Refuse(RefusalList refusals) {
   if (IsForkedChild()) return ENOTCONN;
   for (const Refusal& refusal : refusals) {
     if (!refusal.applies) continue;

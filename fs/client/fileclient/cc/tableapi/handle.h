@@ -48,14 +48,14 @@ struct Refusal {
   bool applies;
   const char* text;  // a literal without a percent sign
 };
-using Refusals = std::initializer_list<Refusal>;
+using RefusalList = std::initializer_list<Refusal>;
 
 // EINVAL, after logging it, for the first that applies; ENOTCONN in a forked child.
-[[nodiscard]] int Refuse(Refusals refusals);
+[[nodiscard]] int Refuse(RefusalList refusals);
 
 // The whole of a call that returns its outcome.
 template <class Work>
-[[nodiscard]] int32_t Checked(Refusals refusals, Work work) noexcept {
+[[nodiscard]] int32_t Checked(RefusalList refusals, Work work) noexcept {
   const int err = Refuse(refusals);
   return err != 0 ? err : Guarded(work);
 }
@@ -63,7 +63,8 @@ template <class Work>
 // The whole of a call that has a callback. `start` returns an error unless the callback will come;
 // `refused` then calls it.
 template <class Start, class Refused>
-[[nodiscard]] int32_t Started(bool hasCallback, Refusals refusals, Start start, Refused refused) {
+[[nodiscard]] int32_t Started(bool hasCallback, RefusalList refusals, Start start,
+                              Refused refused) {
   if (!hasCallback) return Refuse({{true, "callback is NULL"}});
   if (const int err = Checked(refusals, start)) refused(err);
   return 0;

@@ -187,7 +187,7 @@ bool Suits(KivoDBMutationHandle& handle, Needs needs) {
 // Changes a mutation that is of the right kind, and its caller's. The refusals begin with that of a
 // null one.
 template <class Work>
-int32_t Change(pelq_mutation_t mutation, Needs needs, Refusals refusals, Work work) {
+int32_t Change(pelq_mutation_t mutation, Needs needs, RefusalList refusals, Work work) {
   if (int err = Refuse(refusals)) return err;
   auto& handle = *static_cast<KivoDBMutationHandle*>(mutation);
   return Checked({{handle.inFlight(), kInProgress},

@@ -54,10 +54,11 @@ int KivoDBOpHandle::PrepareSelection(KivoCRowConstraint* rc, std::optional<char>
   return 0;
 }
 
-int KivoDBOpHandle::prepareForEnqueue(StringRef path) {
+int KivoDBOpHandle::prepareForEnqueue(StringRef path, ClientAsyncHandle* job) {
   KivoDBConnectionHandle& connection = *pelqClient->pelqConn;
   if (int err = connection.CheckUser()) return err;
-  if (int err = connection.getKivoTableInode(path, &pelqInode)) {
+  if (int err = connection.getKivoTableInode(path, &pelqInode, job)) {
+    if (err == KivoDBTableCache::kBeingOpened) return err;
     KTRACE(LibHdfsApi, Err, "Could not open table %s", NameText(path).c_str());
     return err;
   }
@@ -101,8 +102,8 @@ int KivoDBOpHandle::Send(KivoDBClientHandle* client, StringRef tableName, void* 
 int KivoDBOpHandle::Reopen() {
   const TableRef stale = pelqInode;
   pelqClient->pelqConn->expireInode(stale);
-  const int err = prepareForEnqueue(stale->name);
-  if (err != 0) {
+  const int err = prepareForEnqueue(stale->name, this);
+  if (err != 0 && err != KivoDBTableCache::kBeingOpened) {
     KTRACE(LibHdfsApi, Err, "Could not prepare mutation request for enqueue. err = %s(%d)",
            STRERROR(err), err);
     KTRACE(LibHdfsApi, Err, "Could not re-enqueue %s request. err = %s(%d)",
@@ -123,6 +124,7 @@ void KivoDBOpHandle::RunHere() {
     return ActFor(pelqInode->user, *pelqInode->kivClient);
   });
   if (err == 0) return Run();
+  if (err == KivoDBTableCache::kBeingOpened) return;  // it may run elsewhere by now
   LeftQueue();
   Finish(err);
 }

@@ -90,7 +90,7 @@ class KivoDBOpHandle : public KivoDBHandle {
   void* userContext = nullptr;
 
  private:
-  [[nodiscard]] int prepareForEnqueue(StringRef path);
+  [[nodiscard]] int prepareForEnqueue(StringRef path, ClientAsyncHandle* job = nullptr);
   [[nodiscard]] int Reopen();
   bool isMutation() const { return opType == PELQ_OPERATION_TYPE::MUTATION; }
 

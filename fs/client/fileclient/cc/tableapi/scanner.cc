@@ -189,7 +189,7 @@ KivoDBScanHandle& ScanHandle(pelq_scanner_t scanner) {
 
 // Changes the description of a scan that has not begun.
 template <class Work>
-int32_t Describe(pelq_scanner_t scanner, Refusals refusals, Work work) {
+int32_t Describe(pelq_scanner_t scanner, RefusalList refusals, Work work) {
   if (int err = Refuse({{!scanner, kNoScanner}})) return err;
   if (int err = Refuse(refusals)) return err;
   return Checked({{ScanHandle(scanner).scanner() != nullptr,

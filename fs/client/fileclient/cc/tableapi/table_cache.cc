@@ -140,7 +140,7 @@ TableRef KivoDBTableCache::Find(StringRef path) const {
   return found->second;
 }
 
-int KivoDBTableCache::getKivoTableInode(StringRef path, TableRef* table) {
+int KivoDBTableCache::getKivoTableInode(StringRef path, TableRef* table, ClientAsyncHandle* job) {
   TableRef found;
   if (std::shared_lock shared(mutex_); (found = Find(path))) {
     shared.unlock();
@@ -151,19 +151,25 @@ int KivoDBTableCache::getKivoTableInode(StringRef path, TableRef* table) {
   if (KivoThreadPool::IsOnClientQueue()) return EDEADLK;
 
   Lock lock(mutex_);
+  if (const auto opening = opening_.find(path); job && opening != opening_.end()) {
+    opening->second.push_back(job);
+    return kBeingOpened;
+  }
   MayWaitHere();
   opened_.wait(lock, [&] { return !opening_.contains(path); });
   found = Find(path);
   if (found) {
     lock.unlock();
   } else {
-    const auto mine = opening_.emplace(path).first;
+    const auto mine = opening_.try_emplace(std::string(path)).first;
     lock.unlock();
-    const int err = Guarded([&] { return Open(*mine, &found); });
+    const int err = Guarded([&] { return Open(mine->first, &found); });
     lock.lock();
+    const std::vector<ClientAsyncHandle*> jobs = std::move(mine->second);
     opening_.erase(mine);
     opened_.notify_all();
     lock.unlock();
+    for (ClientAsyncHandle* waiting : jobs) KivoThreadPool::EnqueuePastLimit(waiting);
     if (err != 0) return err;
   }
   *table = std::move(found);

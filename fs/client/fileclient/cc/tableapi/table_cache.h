@@ -2,14 +2,15 @@
 #pragma once
 
 #include <atomic>
+#include <climits>
 #include <condition_variable>
 #include <map>
 #include <memory>
-#include <set>
 #include <shared_mutex>
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/client/fileclient/cc/tableapi/user.h"
@@ -54,8 +55,11 @@ class KivoDBTableCache {
       : kivClient_(std::move(client)), user_(std::move(user)) {}
 
   // Opens it if need be, or waits for the thread that does: EDEADLK on a queue of the client. That
-  // is at its first use, and at the first after its time is over.
-  [[nodiscard]] int getKivoTableInode(StringRef path, TableRef* table);
+  // is at its first use, and at the first after its time is over. A job of the pool does not wait
+  // for another thread: it gets kBeingOpened, and runs again once that one has ended.
+  static constexpr int kBeingOpened = INT_MIN;
+  [[nodiscard]] int getKivoTableInode(StringRef path, TableRef* table,
+                                      ClientAsyncHandle* job = nullptr);
 
   // The next to ask opens the table anew. The first leaves alone one that has taken its place.
   void expireInode(const TableRef& table);
@@ -78,7 +82,7 @@ class KivoDBTableCache {
 
   std::shared_mutex mutex_;  // guards what follows
   std::map<std::string, TableRef, std::less<>> lookupMap_;
-  std::set<std::string, std::less<>> opening_;
+  std::map<std::string, std::vector<ClientAsyncHandle*>, std::less<>> opening_;  // and who waits
   std::condition_variable_any opened_;
 };
 

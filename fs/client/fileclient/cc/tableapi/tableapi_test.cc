@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <functional>
+#include <future>
 #include <latch>
 #include <thread>
 
@@ -268,6 +269,36 @@ TEST_F(ApiTest, AHandleIsRetriedOnceInItsLife) {
   ASSERT_EQ(Put("a"), 0);
   ASSERT_EQ(hb_admin_table_delete(admin, nullptr, "/t"), 0);
   EXPECT_EQ(Put("a"), ENOENT);
+}
+
+// The pool's threads would soon be used up.
+TEST_F(ApiTest, OnlyOneThreadWaitsForAReplacedTableThatIsSlowToOpen) {
+  tables.AddTable("/u");
+  ASSERT_EQ(Put("a", "v", "/u"), 0);
+  ASSERT_EQ(Put("a"), 0);
+  tables.AddTable("/t");  // in its place
+  std::promise<std::function<void()>> lookup;
+  std::atomic<bool> isFound = false;
+  const auto hold = [&](standin::Call& call) {
+    lookup.set_value(call.Hold(std::chrono::seconds(30), [&](auto&) { isFound = true; }));
+  };
+  cluster.Inject(standin::kFileServers, PathWalkPlusProc, {0, hold});
+  std::vector<hb_put_t> puts;
+  std::deque<Answer> answers;
+  for (int i = 0; i < 300; ++i) {
+    puts.push_back(NewPut("/t", "b", CellOf("f", "q", "v")));
+    hb_mutation_send(client, puts.back(), &Answer::OfRow, &answers.emplace_back());
+  }
+  Answer flushed;
+  hb_client_flush(client, &Answer::Ended, &flushed);
+  const std::function<void()> answerNow = lookup.get_future().get();
+  Row row;
+  EXPECT_TRUE(Eventually([&] { return Fetch(client, NewGet("/u", "a"), &row) == 0; }));
+  EXPECT_FALSE(isFound);
+  answerNow();
+  EXPECT_EQ(flushed.Wait(), 0);
+  for (Answer& answer : answers) EXPECT_EQ(answer.Wait(), 0);
+  for (hb_put_t put : puts) hb_mutation_destroy(put);
 }
 
 TEST_F(ApiTest, AClosedConnectionHasSentWhatWasBuffered) {

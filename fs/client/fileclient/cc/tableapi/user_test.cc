@@ -1,6 +1,7 @@
 // One process with table connections for several users of a secure cluster.
 #include <deque>
 
+#include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "testing/cluster/side_by_side.h"
 #include "testing/cluster/tables/tables.h"
 #include "testing/table_calls.h"
@@ -43,6 +44,10 @@ TEST(ConnectionUsers, AreServedInTheirNamesThroughBadDays) {
   add(SideBySide::kProcess, nullptr);
   add(1, "daemon");
   add(2, "bin");
+  // With this no jump of the clock has a table opened in the background, in another user's turn.
+  fs::KivClientInitParams settings = fs::ClientSettings();
+  settings.tableOpenThresholdSec = 1800;
+  fs::SetClientSettings(settings);
   people.LiveOn();
 }
 

@@ -12,6 +12,20 @@
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
+namespace {
+
+// The answer of a server that has lost the group is not waited for: a member whose request it keeps
+// could not tell the next one that it is there.
+template <class Request>
+int AskWhileItLeads(MetaServer& server, const Request& request) {
+  server.owesNothing = false;
+  const StopsWith ends(&server.owesNothing);
+  const int err = request();
+  server.owesNothing = true;
+  return err;
+}
+
+}  // namespace
 
 // Numbers only compare within one topic.
 void GroupMember::OfferUpdate(SubscrWorkQueue* queue, SubscrWorkQueue::Announced* topic,
@@ -46,7 +60,9 @@ int GroupMember::Ask(SubscrWorkQueue& queue, const SubscrWorkItem& item,
     *(item.type == UNSUBSCRIBE_TOPICS ? request.add_unsubscriptiontopics()
                                       : request.add_subscriptiontopics()) = topic->topicName;
   }
-  const int err = listener_.SkarelSubscriptionRequest(queue.server.streamName, &request, reply);
+  const int err = AskWhileItLeads(queue.server, [&] {
+    return listener_.SkarelSubscriptionRequest(queue.server.streamName, &request, reply);
+  });
   if (err != 0) {
     KTRACE(StreamsListener, Debug,
            "Got a %d error from server, calling full rediscovery for  stream %s", err,
@@ -156,7 +172,8 @@ void GroupMember::Acknowledge(Lock& lock, SubscrWorkQueue& queue) {
   const bool hasRevoked = std::exchange(queue.hasRevoked, false);
   lock.unlock();
   if (hasRevoked) listener_.committer().WaitForAccepted(queue.server.streamName);
-  const int err = listener_.SkarelSubscriptionAck(queue.server.streamName, &ack);
+  const int err = AskWhileItLeads(
+      queue.server, [&] { return listener_.SkarelSubscriptionAck(queue.server.streamName, &ack); });
   lock.lock();
   if (err != 0) return;  // the next heartbeat has it sent again
   for (const TopicSubscription& sent : ack.topicacks()) {

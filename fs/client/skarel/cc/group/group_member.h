@@ -35,6 +35,8 @@ struct MetaServer {
   Asker asker = {};
   bool isLookedFor = false;
   uint64_t epoch = 0;  // counts requests, whose answers outdo those of earlier heartbeats
+  // No request is under way, or none whose answer is awaited: another server has taken over.
+  std::atomic<bool> owesNothing = true;
 };
 
 // One stream.
@@ -130,6 +132,7 @@ class GroupMember {
 
   [[nodiscard]] int FindServer(MetaServer* server, int lastErr);
   void Heartbeat();
+  static void ForgetContainers(const Beat& beat, int err);
   static void BeatEnded(void* beat, int err);
   // These have the lock.
   void LookForServer(MetaServer* server, int lastErr);

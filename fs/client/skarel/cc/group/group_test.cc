@@ -1,5 +1,6 @@
 #include "fs/client/skarel/cc/listener/cursors.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
+#include "fs/proto/diva.pb.h"
 
 namespace kivo::fs::test {
 namespace {
@@ -24,6 +25,14 @@ class Group : public ConsumerTest {
     ASSERT_TRUE(tables.Split(stream, key));
     const auto cid = [&](int i) { return tables.TabletsOf(stream)[i].fid.cid; };
     if (cid(0) == cid(1)) tables.MoveTablet(stream, key);
+  }
+  void MoveAll(int server) {
+    std::vector<uint32_t> cids;
+    {
+      std::lock_guard lock(cluster.mutex);
+      for (const auto& [cid, container] : cluster.containers) cids.push_back(cid);
+    }
+    for (const uint32_t cid : cids) cluster.MoveContainer(cid, {server});
   }
   void SilenceCursorsOfAway() {
     const auto silence = [this](standin::Call& call) {
@@ -379,6 +388,54 @@ TEST_F(Group, AHeartbeatWithoutAnAnswerIsSoonFollowedByTheNext) {
   const uint64_t before = cluster.calls(kStreamServers, ListenerHeartbeatProc);
   EXPECT_TRUE(
       Eventually([&] { return cluster.calls(kStreamServers, ListenerHeartbeatProc) > before; }));
+}
+
+// Their tablets stay what they were, so nobody needs to ask the silent server for them.
+TEST_F(Group, HeartbeatsFollowTheStreamsToAnotherServerWhileTheLastOneIsSilent) {
+  constexpr int kStreams = 50;
+  MoveAll(0);
+  std::deque<std::string> names;
+  for (int i = 0; i < kStreams; ++i) {
+    const std::string path = "/s" + std::to_string(i);
+    const standin::Fid added = streams.AddStream(path);
+    streams.SetTopic(added, "t", 1);
+    cluster.tables().MoveTablet(added, "");  // into another container than the stream's file
+    names.push_back(path + ":t");
+  }
+  const Consumer consumer = Subscribed(std::vector<StringRef>(names.begin(), names.end()));
+  PollUntilHeHas(*consumer, kStreams);
+
+  cluster.server(0).Freeze();
+  MoveAll(1);
+  const auto questions = [&] { return cluster.calls(DivaProgramId, diva::ContainerLookupProc); };
+  const uint64_t before = questions();
+  EXPECT_TRUE(Eventually([&] {
+    const auto heard =
+        cluster.server(1).requests<HeartbeatRequest>(kStreamServers, ListenerHeartbeatProc);
+    return !heard.empty() && heard.back().streamfids_size() == kStreams;
+  }));
+  EXPECT_LT(questions() - before, kStreams / 2u);  // once for each container
+  cluster.server(0).Thaw();
+}
+
+// What it has asked the last server may stay without an answer for minutes.
+TEST_F(Group, AMemberTellsItsNextServerWhatTheLastOneKeeps) {
+  MoveAll(0);
+  const Consumer consumer = Subscribed();
+  PollUntilHeHas(*consumer, 2);
+  standin::ScriptedPeer &last = cluster.server(0), &next = cluster.server(1);
+  const auto requests = [](const standin::ScriptedPeer& server) {
+    return server.calls(kStreamServers, ListenerSubscriptionProc);
+  };
+  const uint64_t before = requests(last);
+  last.Inject(kStreamServers, ListenerSubscriptionProc, Fault::Ignore(), cluster.kAlways);
+  consumer->RefreshTopicSubscriptions();
+  ASSERT_TRUE(Eventually([&] { return requests(last) > before; }));
+  last.Inject(kStreamServers, ListenerHeartbeatProc, Fault::Status(EIO), cluster.kAlways);
+  MoveAll(1);
+  EXPECT_TRUE(Eventually([&] { return requests(next) > 0; }));
+  last.Heal();
+  last.CloseConnections();
 }
 
 struct Joiner final : JoinCallback, std::enable_shared_from_this<Joiner> {

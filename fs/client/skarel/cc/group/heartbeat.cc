@@ -2,6 +2,7 @@
 // joined. They need neither the subscriptions' mutex nor a thread of the write queue, so no
 // callback, however slow, costs the member its place in the group.
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -10,6 +11,7 @@
 #include "fs/client/skarel/cc/group/group_member.h"
 #include "fs/client/skarel/cc/listener/partitions.h"
 #include "fs/common/trace/trace.h"
+#include "fs/rpc/rpc_binding.h"
 
 namespace kivo::fs {
 namespace {
@@ -23,7 +25,7 @@ bool NeedOnRejoinNotification(JoinStatusCode status) {
 
 struct GroupMember::Beat {
   struct Covered {
-    SubscrWorkQueue* queue;
+    SubscrWorkQueue* queue;  // null for the group that the member has joined
     Fid tablet;
     uint64_t epoch;
   };
@@ -32,7 +34,6 @@ struct GroupMember::Beat {
   Pulse* pulse;
   RpcBinding* binding;
   std::vector<Covered> streams;
-  uint64_t joinEpoch;
   HeartbeatRequest request;
   HeartbeatResponse response;
   Op op;
@@ -49,38 +50,44 @@ int GroupMember::StartHeartbeats() {
 
 // ---- Where they go
 
-// After an error, what is cached of the tablet is not believed.
+// The tablet stays what it was unless `lastErr` says otherwise. To look it up is to ask the server
+// of the stream's file, which may be the one that has fallen silent.
 int GroupMember::FindServer(MetaServer* server, int lastErr) {
   StreamUse stream;
   if (int err = stream.Open(listener_, server->streamName)) return err;
-  KivClient& client = stream->kivClient();
-  if (const TabletRef old = lastErr != 0 ? stream->inode().CachedTabletEntry("") : nullptr) {
-    stream->inode().InvalidateTabletEntry(*old);
-    if (!Reroute::Moved(lastErr)) client.cidCache_->RemoveEntryForCid(old->fid.cid);
+  if (Reroute::Moved(lastErr)) {
+    const TabletRef old = stream->inode().CachedTabletEntry("");
+    if (old) stream->inode().InvalidateTabletEntry(*old);
   }
   Fid tablet;
   RpcBinding* binding = nullptr;
   Asker asker;
   int err = listener_.GetMetaServerTablet(server->streamName, &tablet);
   if (err == 0) err = listener_.FindMetaServerBinding(server->streamName, &binding);
-  if (err == 0) err = client.NameCaller(&asker);
+  if (err == 0) err = stream->kivClient().NameCaller(&asker);
 
   Lock lock(mutex_);
   server->stream = stream.info();
   if (err != 0) return err;
+  const bool hasMoved = server->binding && server->binding->peerId() != binding->peerId();
   server->tablet = tablet;
   server->binding = binding;
   server->asker = std::move(asker);
+  lock.unlock();
+  if (hasMoved && !server->owesNothing.exchange(true)) WakeSleepers();
   return 0;
 }
 
 void GroupMember::LookForServer(MetaServer* server, int lastErr) {
   if (listener_.closed() || std::exchange(server->isLookedFor, true)) return;
-  listener_.partitions().RunJob({server, 0}, [this, server, lastErr] {
+  const auto look = [this, server, lastErr] {
     (void)FindServer(server, lastErr);  // the next heartbeat fails too, then
     Lock lock(mutex_);
     server->isLookedFor = false;
-  });
+  };
+  listener_.partitions().RunJob(
+      {server, 0}, look,
+      SkarelClient::MetaServerPlace(server->stream.get(), JobPlace::kHeartbeats));
 }
 
 // ---- Sending
@@ -119,7 +126,7 @@ void GroupMember::Heartbeat() {
   }
   if (Beat* beat = joinedGroup_ ? BeatFor(&joinServer_, HB_JOIN, &beats) : nullptr) {
     beat->request.set_groupgenerationid(groupGenerationID_);
-    beat->joinEpoch = joinServer_.epoch;
+    beat->streams.push_back({nullptr, joinServer_.tablet, joinServer_.epoch});
   }
   lock.unlock();
   if (HasWorkForPoll()) WakePolls();
@@ -132,8 +139,25 @@ void GroupMember::Heartbeat() {
 
 // ---- Replies
 
+// Where the server did not answer, or not for a stream, another may have taken over, which the
+// location service knows. It is asked once for each container, whatever the number of streams.
+void GroupMember::ForgetContainers(const Beat& beat, int err) {
+  const auto maySitElsewhere = [](int error) {
+    return error != 0 && error != ENOENT && !Reroute::Moved(error);
+  };
+  std::set<uint32_t> cids;
+  for (const Beat::Covered& stream : beat.streams) {
+    if (maySitElsewhere(err)) cids.insert(stream.tablet.cid);
+  }
+  for (const SubscriptionResponse& reply : beat.response.perstreamsubscrresp()) {
+    if (maySitElsewhere(reply.status())) cids.insert(reply.fid().cid());
+  }
+  for (const uint32_t cid : cids) beat.op.client().cidCache_->RemoveEntryForCid(cid);
+}
+
 void GroupMember::BeatEnded(void* arg, int err) {
   const std::unique_ptr<Beat> beat(static_cast<Beat*>(arg));
+  ForgetContainers(*beat, err);
   GroupMember& member = beat->listener->group();
   Lock lock(member.mutex_);
   beat->pulse->isOut = false;
@@ -226,7 +250,7 @@ JoinGroupResponse GroupMember::Join(const JoinGroupDesc& desc,
 
 void GroupMember::JoinerBeatEnded(const Beat& beat, int err) {
   if (err != 0) LookForServer(&joinServer_, err);
-  if ((err != 0 && err != ENOENT) || beat.joinEpoch != joinServer_.epoch) return;
+  if ((err != 0 && err != ENOENT) || beat.streams.front().epoch != joinServer_.epoch) return;
   JoinGroupInfo info = beat.response.joininfo();
   if (err == ENOENT) info.set_joinstatus(UNKNOWN_MEMBER_ID);
   if (info.joinstatus() == LEADER_ELECTED) {

@@ -79,10 +79,13 @@ void GroupMember::Schedule() {
   for (auto& [name, queue] : queues_) {
     if (!queue.isAsking && (!queue.items.empty() || queue.isAckDue)) {
       queue.isAsking = true;
-      listener_.partitions().RunJob({&queue, 1}, [this, its = &queue] {
+      const auto ask = [this, its = &queue] {
         Lock lock(mutex_);
         AskServer(lock, *its);
-      });
+      };
+      listener_.partitions().RunJob(
+          {&queue, 1}, ask,
+          SkarelClient::MetaServerPlace(queue.server.stream.get(), JobPlace::kGroup));
     }
     if (queue.isLookDue && !queue.isLooking) {
       queue.isLooking = true;

@@ -147,10 +147,12 @@ void Committer::Apply(const Row& row) {
 
 void Committer::ScheduleStoring(Queue& queue) {
   if (!queue.storing.empty() || queue.accepted.empty()) return;
-  listener_.partitions().RunJob({&queue, 0}, [this, its = &queue] {
+  const auto store = [this, its = &queue] {
     Lock lock = MainLock();
     if (its->storing.empty() && !its->accepted.empty()) StoreAccepted(lock, *its);
-  });
+  };
+  const SkarelStreamInfo* const stream = queue.accepted.front().feed->stream.get();
+  listener_.partitions().RunJob({&queue, 0}, store, SkarelClient::MetaServerPlace(stream));
 }
 
 void Committer::HelpUntilStored(Lock& lock, Queue& queue, uint64_t number) {

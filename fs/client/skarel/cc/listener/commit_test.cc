@@ -211,6 +211,37 @@ TEST_F(Commit, AutomaticOnesGoOnWhileAnotherStreamsServerIsSilent) {
   EXPECT_EQ(outcome->err, 0);
 }
 
+TEST_F(Commit, AreStoredWhileTheServerOfManyOtherStreamsIsSilent) {
+  constexpr int kSilent = 60;  // streams; more than there are threads at first
+  cluster.AddVolume("far", "/far");
+  for (const auto& [cid, container] : cluster.containers) {
+    cluster.MoveContainer(cid, {cluster.volumes[container.volume].name == "far"});
+  }
+  std::deque<SkarelTopicFeed> feeds;
+  std::vector<const SkarelTopicFeed*> silent;
+  for (int i = 0; i < kSilent; ++i) {
+    const std::string path = "/far/s" + std::to_string(i);
+    streams.SetTopic(streams.AddStream(path), "t", 1);
+    silent.push_back(&feeds.emplace_back(path, "t", 0));
+  }
+  config.SetGroupId("g");
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(silent, ListenerImpl::REPLACE), 0);
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::INCREMENTAL), 0);
+  ASSERT_EQ(consumer->CommitFeeds(silent, Offsets(kSilent, 1), {}, true), 0);
+
+  standin::ScriptedPeer& server = cluster.server(1);
+  const auto numAsked = [&] { return server.calls(kTableServers, JsonUpdateAndGetProc); };
+  const uint64_t before = numAsked();
+  server.Inject(kTableServers, JsonUpdateAndGetProc, Fault::Ignore(), cluster.kAlways);
+  ASSERT_EQ(consumer->CommitFeeds(silent, Offsets(kSilent, 2), {}, false), 0);
+  ASSERT_EQ(consumer->CommitFeeds(first, Offsets{2}, {}, false, outcome), 0);
+  EXPECT_TRUE(Eventually([&] { return outcome->err == 0; }));
+  EXPECT_LT(numAsked() - before, kSilent / 2u);  // each with a thread
+  server.Heal();
+  EndSilence();
+}
+
 TEST_F(Commit, NoAutomaticCallbackRunsOnAfterClose) {
   config.SetAutoCommitEnabled(true);
   config.SetAutoCommitIntervalMillis(0);

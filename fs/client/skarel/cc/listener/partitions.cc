@@ -243,8 +243,8 @@ void Partitions::Finish(std::unique_lock<std::mutex>& lock) {
   if (todo.refreshes) listener_.AskForRefresh();
 }
 
-void Partitions::RunJob(JobLanes::Lane lane, std::function<void()> job) {
-  jobs_.Run(listener_.shared_from_this(), lane, std::move(job));
+void Partitions::RunJob(JobLanes::Lane lane, std::function<void()> job, const JobPlace& place) {
+  jobs_.Run(listener_.shared_from_this(), lane, std::move(job), place);
 }
 
 }  // namespace kivo::fs

@@ -97,7 +97,7 @@ class Partitions {
   void FindOvertaken(StringRef stream, const std::set<std::string, std::less<>>& dealt);
 
   // Runs a job that may wait for a server, and holds the consumer until then.
-  void RunJob(JobLanes::Lane lane, std::function<void()> job);
+  void RunJob(JobLanes::Lane lane, std::function<void()> job, const JobPlace& place = {});
 
  private:
   friend class MessageFetcher;

@@ -228,8 +228,10 @@ void Subscriptions::LookUpSideBySide(TopicsByStream topics, Cause cause) {
           lookedUp_.erase({cause, its.front()->streamName});
         });
     ends.push_back(look->get_future());
-    lookUps_.Run(listener_.shared_from_this(), {first, static_cast<uint64_t>(cause)},
-                 [look] { (*look)(); });
+    JobPlace place = listener_.MetaServerPlace(first->streamName);
+    place.consumer = &listener_;
+    const JobLanes::Lane lane(first, static_cast<uint64_t>(cause));
+    lookUps_.Run(listener_.shared_from_this(), lane, [look] { (*look)(); }, place);
   }
   for (const std::future<void>& end : ends) end.wait_until(patience);
 }

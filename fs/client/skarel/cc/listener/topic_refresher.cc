@@ -143,10 +143,12 @@ std::map<std::string, TopicRows> TopicRefresher::AskForEachStream(const ByStream
           return LookUpTopics(listener_, path, std::vector<StringRef>(names.begin(), names.end()));
         });
     question.rows = look->get_future();
-    lookUps_.Run(listener_.shared_from_this(), {&question, 0}, [this, look, isLate] {
+    const auto answer = [this, look, isLate] {
       (*look)();
       if (*isLate) ofList_.thread.Wake();
-    });
+    };
+    lookUps_.Run(listener_.shared_from_this(), {&question, 0}, answer,
+                 listener_.MetaServerPlace(stream));
   }
   for (const std::string& stream : asked) {
     if (!isReady(asked_[stream], patience)) *isLate = true;

@@ -100,8 +100,7 @@ void TopicMetadataRefresher::StartLookUp(std::vector<ProducerTopicRef> ofStream)
     return;
   }
   lock.unlock();
-  const JobLanes::Lane lane(&*stream, 0);
-  jobs_->Run(jobs_, lane, [this, lookUps = lookUps_, stream, its = std::move(ofStream)] {
+  auto look = [this, lookUps = lookUps_, stream, its = std::move(ofStream)] {
     const Gate::Pass isWanted(*lookUps);
     if (!isWanted) return;
     LookUp(its);
@@ -110,7 +109,8 @@ void TopicMetadataRefresher::StartLookUp(std::vector<ProducerTopicRef> ofStream)
       lookedUp_.erase(stream);
     }
     thread_.Wake();
-  });
+  };
+  jobs_->Run(jobs_, {&*stream, 0}, std::move(look), producer_.MetaServerPlace(*stream));
 }
 
 void TopicMetadataRefresher::LookUp(std::span<const ProducerTopicRef> ofStream) {

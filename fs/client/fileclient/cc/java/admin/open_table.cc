@@ -11,7 +11,7 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_KivoClient_opentable, jobject, jlong cln
   InodeRef table;
   return call.As(userInfo).Make(
       [&] { return call.client().OpenTable(path, &table, call.scope().trailpath); },
-      [&] { return HoldFile({call.lease(), std::move(table)}); });
+      [&] { return HoldTable(call.lease(), std::move(table)); });
 }
 
 KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_KivoClient_opentablewithfid, jobject, jlong clntPtr,
@@ -21,7 +21,7 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_KivoClient_opentablewithfid, jobject, jl
   const Fid fid = call.As(userInfo).FidOf(text);
   InodeRef table;
   return call.Make([&] { return call.client().OpenTableWithFid(fid, &table); },
-                   [&] { return HoldFile({call.lease(), std::move(table)}); });
+                   [&] { return HoldTable(call.lease(), std::move(table)); });
 }
 
 }  // namespace kivo::fs::java

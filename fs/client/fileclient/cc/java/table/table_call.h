@@ -91,7 +91,7 @@ struct OnTable {
   static Ref Find(jlong handle) { return Holds<Ref>::Get().Find(handle); }
   static Ref Find(jlong handle, jlong filePtr) {
     const Ref found = Find(handle);
-    return found && HandleOf(*found->file.inode) == filePtr ? found : nullptr;
+    return found && HandleOfTable(*found->file.inode) == filePtr ? found : nullptr;
   }
   static Ref Take(jlong handle) { return Holds<Ref>::Get().Take(handle); }
 
