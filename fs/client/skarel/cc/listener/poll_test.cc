@@ -11,6 +11,13 @@ namespace {
 
 class Poll : public ConsumerTest {
  protected:
+  ~Poll() override {
+    HoldNotificationCalls(std::chrono::milliseconds(100));
+    EndSilence();
+  }
+  void HoldNotificationCalls(std::chrono::milliseconds time) {
+    streams.Configure([time](auto& settings) { settings.longestHold = time; });
+  }
   void GiveToServer(int id, int server) {
     const std::string key = streams.KeyOf(At(id));
     for (const auto& tablet : cluster.tables().TabletsOf(stream)) {
@@ -19,8 +26,9 @@ class Poll : public ConsumerTest {
     }
   }
   uint64_t calls() { return cluster.calls(kStreamServers, MessageFetchProc); }
-  // The servers hold the notification calls by then, if they may do so for long.
+  // The servers hold the notification calls from then on.
   bool AreAllParked(size_t count) {
+    HoldNotificationCalls(std::chrono::minutes(1));
     return Eventually([&] {
       const uint64_t before = calls();
       std::this_thread::sleep_for(std::chrono::milliseconds(200));
@@ -31,7 +39,6 @@ class Poll : public ConsumerTest {
 
 TEST_F(Poll, IdlePartitionsCostOneHeldCallAServerAndWakeUp) {
   streams.SetTopic(stream, "t", 100);
-  streams.Configure([](auto& settings) { settings.longestHold = std::chrono::minutes(1); });
   const Consumer consumer = Subscribed();
   ASSERT_TRUE(AreAllParked(100));
   const uint64_t before = calls();
@@ -41,7 +48,6 @@ TEST_F(Poll, IdlePartitionsCostOneHeldCallAServerAndWakeUp) {
 
   // A server that starts anew has forgotten what was parked.
   for (int i = 0; i < 2; ++i) cluster.server(i).StopAndWait();
-  streams.Configure([](auto& settings) { settings.longestHold = std::chrono::milliseconds(100); });
   Append(3, 1);
   for (int i = 0; i < 2; ++i) cluster.server(i).Start();
   EXPECT_EQ(Read(*consumer, 1).offsets(3), Range(0, 1));
@@ -49,7 +55,7 @@ TEST_F(Poll, IdlePartitionsCostOneHeldCallAServerAndWakeUp) {
 
 // So a server can tell the next one from the last one, sent again.
 TEST_F(Poll, EachNotificationCallHasANumberOfItsOwn) {
-  streams.Configure([](auto& settings) { settings.longestHold = std::chrono::milliseconds(5); });
+  HoldNotificationCalls(std::chrono::milliseconds(5));
   const Consumer consumer = Subscribed();
   ASSERT_TRUE(Eventually([&] { return calls() > 20; }));
   std::set<uint64_t> numbers;
@@ -81,7 +87,6 @@ TEST_F(Poll, ANoticeThatWasOvertakenParksNothing) {
 
 // The server works the call off once it has parked the partition for a later one.
 TEST_F(Poll, ALateCallLeavesNoPartitionParked) {
-  streams.Configure([](auto& settings) { settings.longestHold = std::chrono::minutes(1); });
   Append(0, 5);
   const Consumer consumer = Open();
   ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
@@ -151,7 +156,6 @@ TEST_F(Poll, AllPartitionsLeaveASilentServerWithTheirContainers) {
   constexpr int kPartitions = 200;  // more than the first calls ask for
   streams.SetTopic(stream, "t", kPartitions);
   for (const int id : {0, 1}) GiveToServer(id, 0);
-  streams.Configure([](auto& settings) { settings.longestHold = std::chrono::minutes(1); });
   const Consumer consumer = Subscribed();
   ASSERT_TRUE(AreAllParked(kPartitions));
   RpcBinding::timeoutSeconds_ = 2;
@@ -159,12 +163,12 @@ TEST_F(Poll, AllPartitionsLeaveASilentServerWithTheirContainers) {
   const auto asked = [&] { return silent.calls(kStreamServers, MessageFetchProc); };
   silent.Inject(cluster.kAny, cluster.kAny, Fault::Ignore(), cluster.kAlways);
   const uint64_t before = asked();
-  AdvanceClock(std::chrono::minutes(1));  // the next notification call gets no answer
+  silent.CloseConnections();  // all are asked for again
   ASSERT_TRUE(Eventually([&] { return asked() > before; }));
   for (const int id : {0, 1}) GiveToServer(id, 1);
   for (int id = 0; id < kPartitions; ++id) Append(id, 1);
   Read(*consumer, kPartitions);
-  EXPECT_EQ(asked(), before + 4);  // one for notices, three for 64 partitions each
+  EXPECT_EQ(asked(), before + 3);  // for 64 partitions each
   EXPECT_EQ(silent.calls(kTableServers, ScanProc), 0u);
   silent.Heal();
 }
