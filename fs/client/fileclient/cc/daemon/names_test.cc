@@ -4,6 +4,7 @@
 #include <future>
 #include <set>
 
+#include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/daemon/test_daemon.h"
 #include "testing/cluster/bare_user.h"
 #include "testing/cluster/tables/tables.h"
@@ -350,6 +351,20 @@ TEST_P(DaemonNames, AFileThatIsRemovedMeanwhileIsNotOpened) {
   release();
   EXPECT_EQ(removal.get(), 0);
   EXPECT_EQ(opening.get(), ESTALE);
+
+  // The server has removed it, but answers later than an open waits.
+  fid = Create("f");
+  held = hold(GetattrProc, false);
+  opening = begin(open);
+  release = held.get();
+  held = hold(UnlinkProc, false);
+  removal = begin(remove);
+  const auto answer = held.get();
+  [[maybe_unused]] static const FakeClock* const clock = new FakeClock;  // waits take no time
+  release();
+  EXPECT_EQ(opening.get(), ESTALE);
+  answer();
+  EXPECT_EQ(removal.get(), 0);
   EXPECT_EQ(Names(dir), Strings());
 }
 

@@ -72,7 +72,8 @@ Task<int> ops::RenewIfOutdated(Op& op, InodeRef* opened) {
   for (; time.count() < 5000 && op.client().itab_->IsBeingRemoved(fid); time *= 2) {
     (void)co_await Delay(op, time);
   }
-  if ((*opened)->fattr(&KivClntFileAttr::valid)) co_return 0;
+  const bool hasWaited = time.count() > 1;  // it may be gone, though the removal has not ended
+  if (!hasWaited && (*opened)->fattr(&KivClntFileAttr::valid)) co_return 0;
   KivClntFileAttr now;
   const GetAttrOptions fromServer{.skipCacheRead = true};
   const int err = co_await GetAttr(op, fid, &now, fromServer);
