@@ -18,7 +18,7 @@ constexpr size_t kMostAtPlace = 8;
 
 }  // namespace
 
-// One lane's, until it has no jobs.
+// One lane's. It ends with the lane's jobs, at a place after each: a lane may always have another.
 struct JobLanes::Turn {
   std::shared_ptr<const void> owner;
   JobLanes& lanes;
@@ -89,9 +89,11 @@ void JobLanes::Threads::Enter(std::unique_ptr<Turn> turn) {
 
 void JobLanes::Threads::Start(std::unique_ptr<Turn> turn) {
   const auto run = [](void* arg, int) {
-    const std::unique_ptr<Turn> its(static_cast<Turn*>(arg));
-    its->lanes.Drain(its->lane);
-    its->lanes.threads_.Ended(*its);
+    std::unique_ptr<Turn> its(static_cast<Turn*>(arg));
+    Threads& threads = its->lanes.threads_;
+    const bool isDone = its->lanes.Drain(*its);
+    threads.Ended(*its);
+    if (!isDone) threads.Enter(std::move(its));  // behind those that wait
   };
   const AsyncTask task{run, turn.release()};
   if (HasThreads(kThreads)) return Add(task);
@@ -158,15 +160,19 @@ void JobLanes::Run(std::shared_ptr<const void> owner, Lane lane, std::function<v
   threads_.Enter(std::unique_ptr<Turn>(new Turn{std::move(owner), *this, lane, place}));
 }
 
-void JobLanes::Drain(Lane lane) {
+// False when the lane needs another turn.
+bool JobLanes::Drain(const Turn& turn) {
   std::unique_lock lock(mutex_);
-  for (auto& jobs = lanes_[lane]; !jobs.empty(); lock.lock()) {
+  auto& jobs = lanes_[turn.lane];
+  for (bool isFirst = true; !jobs.empty(); isFirst = false, lock.lock()) {
+    if (!isFirst && turn.place.client) return false;
     const std::function<void()> job = std::move(jobs.front());
     jobs.pop_front();
     lock.unlock();
     job();
   }
-  lanes_.erase(lane);
+  lanes_.erase(turn.lane);
+  return true;
 }
 
 }  // namespace kivo::fs
