@@ -83,6 +83,27 @@ TEST_F(LanesAtAPlace, FewRunAtATimeUntilAnotherServerHasItAndNoOthersWait) {
   EXPECT_TRUE(Eventually([&] { return ended == kLanes + std::ssize(others); }));
 }
 
+TEST_F(LanesAtAPlace, ASilentServerOfManyContainersLeavesOthersAThread) {
+  constexpr uint32_t kPlaces = 150;
+  constexpr int kLanes = 8;  // at each; together more than there are threads
+  KivClient* const client = SkarelClient::LookupOrAddCluster("/s");
+  static std::counting_semaphore<> answers(0);
+  static std::atomic<int> ended = 0;
+  const auto lanes = std::make_shared<JobLanes>("Lanes");
+  const auto ask = [] {
+    answers.acquire();
+    ++ended;
+  };
+  for (uint32_t i = 1; i <= kPlaces * kLanes; ++i) {
+    lanes->Run(lanes, {client, i}, ask, {client, stream.cid + i % kPlaces + 1});
+  }
+  std::atomic<bool> isHeard = false;
+  lanes->Run(lanes, {client, 0}, [&] { isHeard = true; }, {client, stream.cid});
+  EXPECT_TRUE(Eventually([&] { return isHeard.load(); }));
+  answers.release(kPlaces * kLanes);
+  EXPECT_TRUE(Eventually([&] { return isHeard && ended == kPlaces * kLanes; }));
+}
+
 // Such as the commits of a stream that come faster than they are stored.
 TEST_F(LanesAtAPlace, ThoseThatAlwaysHaveMoreToDoLetOthersHaveTheirTurn) {
   constexpr int kBusy = 30;
