@@ -15,10 +15,14 @@ constexpr size_t kThreads = 16;
 // Of a thousand streams on several servers, those of one may keep a thread each, or more.
 constexpr size_t kMostThreads = 1024;
 constexpr size_t kMostAtPlace = 8;
+// A silent server may lead hundreds of containers. Once there are many turns at all places
+// together, a place has only one at a time, and from twice as many on those that are stuck go on
+// counting.
+constexpr size_t kManyAtPlaces = 256;
 
 }  // namespace
 
-// One lane's, until it has no jobs.
+// One lane's. It ends with the lane's jobs, at a place after each: a lane may always have another.
 struct JobLanes::Turn {
   std::shared_ptr<const void> owner;
   JobLanes& lanes;
@@ -46,17 +50,17 @@ class JobLanes::Threads final : public LateCrew {
     int master = -1;
     int looks = 0;  // since a turn has ended
     int patience = kFirstPatience;
-
-    void LetIn(Turns* turns);
   };
   static constexpr int kFirstPatience = 2;  // looks, of which there are two a second
 
+  void LetIn(Asked* asked, Turns* turns);  // with the mutex held
   void Start(std::unique_ptr<Turn> turn);
   void Ended(const Turn& turn);
   void Looked() override;
 
   std::mutex mutex_;  // guards what follows
   std::map<JobPlace, Asked> asked_;
+  size_t numAtPlaces_ = 0;  // turns that have begun, whether they count or not
 };
 
 JobLanes::Threads& JobLanes::Threads::Named(const char* name) {
@@ -67,11 +71,13 @@ JobLanes::Threads& JobLanes::Threads::Named(const char* name) {
   return crews.try_emplace(name, name, /*mostAtOnce=*/1, kMostThreads).first->second;
 }
 
-void JobLanes::Threads::Asked::LetIn(Turns* turns) {
-  while (!waiting.empty() && counted.size() < kMostAtPlace) {
-    counted.push_back(waiting.front().get());
-    turns->push_back(std::move(waiting.front()));
-    waiting.pop_front();
+void JobLanes::Threads::LetIn(Asked* asked, Turns* turns) {
+  while (!asked->waiting.empty() &&
+         asked->counted.size() < (numAtPlaces_ < kManyAtPlaces ? kMostAtPlace : 1)) {
+    ++numAtPlaces_;
+    asked->counted.push_back(asked->waiting.front().get());
+    turns->push_back(std::move(asked->waiting.front()));
+    asked->waiting.pop_front();
   }
 }
 
@@ -82,16 +88,18 @@ void JobLanes::Threads::Enter(std::unique_ptr<Turn> turn) {
     std::lock_guard lock(mutex_);
     Asked& asked = asked_[turn->place];
     asked.waiting.push_back(std::move(turn));
-    asked.LetIn(&turns);
+    LetIn(&asked, &turns);
   }
   for (auto& next : turns) Start(std::move(next));
 }
 
 void JobLanes::Threads::Start(std::unique_ptr<Turn> turn) {
   const auto run = [](void* arg, int) {
-    const std::unique_ptr<Turn> its(static_cast<Turn*>(arg));
-    its->lanes.Drain(its->lane);
-    its->lanes.threads_.Ended(*its);
+    std::unique_ptr<Turn> its(static_cast<Turn*>(arg));
+    Threads& threads = its->lanes.threads_;
+    const bool isDone = its->lanes.Drain(*its);
+    threads.Ended(*its);
+    if (!isDone) threads.Enter(std::move(its));  // behind those that wait
   };
   const AsyncTask task{run, turn.release()};
   if (HasThreads(kThreads)) return Add(task);
@@ -103,13 +111,14 @@ void JobLanes::Threads::Ended(const Turn& turn) {
   Turns turns;
   {
     std::lock_guard lock(mutex_);
+    --numAtPlaces_;
     const auto at = asked_.find(turn.place);
     if (at == asked_.end()) return;  // it had stopped counting
     Asked& asked = at->second;
     std::erase(asked.counted, &turn);
     asked.looks = 0;
     asked.patience = kFirstPatience;
-    asked.LetIn(&turns);
+    LetIn(&asked, &turns);
     if (asked.counted.empty()) asked_.erase(at);
   }
   for (auto& next : turns) Start(std::move(next));
@@ -134,12 +143,12 @@ void JobLanes::Threads::Looked() {
       const int before = master == -1 ? -1 : std::exchange(asked.master, master);
       if (before != -1 && before != master) {
         asked.counted.clear();
-      } else if (++asked.looks == asked.patience) {
+      } else if (numAtPlaces_ < 2 * kManyAtPlaces && ++asked.looks == asked.patience) {
         asked.counted.erase(asked.counted.begin());
         asked.looks = 0;
         asked.patience *= 2;
       }
-      asked.LetIn(&turns);
+      LetIn(&asked, &turns);
     }
   }
   for (auto& next : turns) Start(std::move(next));
@@ -158,15 +167,19 @@ void JobLanes::Run(std::shared_ptr<const void> owner, Lane lane, std::function<v
   threads_.Enter(std::unique_ptr<Turn>(new Turn{std::move(owner), *this, lane, place}));
 }
 
-void JobLanes::Drain(Lane lane) {
+// False when the lane needs another turn.
+bool JobLanes::Drain(const Turn& turn) {
   std::unique_lock lock(mutex_);
-  for (auto& jobs = lanes_[lane]; !jobs.empty(); lock.lock()) {
+  auto& jobs = lanes_[turn.lane];
+  for (bool isFirst = true; !jobs.empty(); isFirst = false, lock.lock()) {
+    if (!isFirst && turn.place.client) return false;
     const std::function<void()> job = std::move(jobs.front());
     jobs.pop_front();
     lock.unlock();
     job();
   }
-  lanes_.erase(lane);
+  lanes_.erase(turn.lane);
+  return true;
 }
 
 }  // namespace kivo::fs

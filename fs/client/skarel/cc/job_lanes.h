@@ -1,8 +1,8 @@
-// Jobs that wait for servers. Those of one lane run one after the other, and a thread stays with a
-// lane as long as it has any. The threads serve all lanes of the process that have the same name.
-// A silent server holds up its own lanes and nothing else: others take the place of threads that
-// are stuck, which the few of the write queue could not promise. Of many lanes that ask the same
-// container only a few have a thread at a time, so that no server can take them all.
+// Jobs that wait for servers. Those of one lane run one after the other. The threads serve all
+// lanes of the process that have the same name. A silent server holds up its own lanes and nothing
+// else: others take the place of threads that are stuck, which the few of the write queue could not
+// promise. Of many lanes that ask the same container only a few have a thread at a time, so that no
+// server can take them all; they take turns, a job each.
 #pragma once
 
 #include <compare>
@@ -46,7 +46,7 @@ class JobLanes {
   struct Turn;
   class Threads;
 
-  void Drain(Lane lane);
+  bool Drain(const Turn& turn);
 
   Threads& threads_;
   std::mutex mutex_;  // guards what follows

@@ -83,5 +83,52 @@ TEST_F(LanesAtAPlace, FewRunAtATimeUntilAnotherServerHasItAndNoOthersWait) {
   EXPECT_TRUE(Eventually([&] { return ended == kLanes + std::ssize(others); }));
 }
 
+TEST_F(LanesAtAPlace, ASilentServerOfManyContainersLeavesOthersAThread) {
+  constexpr uint32_t kPlaces = 150;
+  constexpr int kLanes = 8;  // at each; together more than there are threads
+  KivClient* const client = SkarelClient::LookupOrAddCluster("/s");
+  static std::counting_semaphore<> answers(0);
+  static std::atomic<int> ended = 0;
+  const auto lanes = std::make_shared<JobLanes>("Lanes");
+  const auto ask = [] {
+    answers.acquire();
+    ++ended;
+  };
+  for (uint32_t i = 1; i <= kPlaces * kLanes; ++i) {
+    lanes->Run(lanes, {client, i}, ask, {client, stream.cid + i % kPlaces + 1});
+  }
+  std::atomic<bool> isHeard = false;
+  lanes->Run(lanes, {client, 0}, [&] { isHeard = true; }, {client, stream.cid});
+  EXPECT_TRUE(Eventually([&] { return isHeard.load(); }));
+  answers.release(kPlaces * kLanes);
+  EXPECT_TRUE(Eventually([&] { return isHeard && ended == kPlaces * kLanes; }));
+}
+
+// Such as the commits of a stream that come faster than they are stored.
+TEST_F(LanesAtAPlace, ThoseThatAlwaysHaveMoreToDoLetOthersHaveTheirTurn) {
+  constexpr int kBusy = 30;
+  static const JobPlace place{SkarelClient::LookupOrAddCluster("/s"), stream.cid};
+  static std::atomic<bool> isOver = false;
+  static std::atomic<int> stopped = 0, ended = 0;
+  struct Busy {
+    void operator()() const {
+      std::this_thread::sleep_for(1ms);
+      if (isOver) {
+        ++stopped;
+      } else {
+        lanes->Run(lanes, lane, *this, place);
+      }
+    }
+    std::shared_ptr<JobLanes> lanes;
+    JobLanes::Lane lane;
+  };
+  const auto lanes = std::make_shared<JobLanes>("Lanes");
+  for (int i = 0; i < kBusy; ++i) Busy{lanes, {&stopped, i}}();
+  for (int i = 0; i < 30; ++i) lanes->Run(lanes, {&ended, i}, [] { ++ended; }, place);
+  EXPECT_TRUE(Eventually([] { return ended == 30; }));
+  isOver = true;
+  EXPECT_TRUE(Eventually([] { return stopped == kBusy; }));
+}
+
 }  // namespace
 }  // namespace kivo::fs
