@@ -89,8 +89,8 @@ typedef struct {
   /* [Q] With `waitForFlush` it calls back when the bytes are in the library's buffers, not yet on a
    * server. Without, the vector begins at a page of getSharedMemPages and ends within it. The page
    * is the library's unless the status is EINVAL, and a failure is that of each sync and of the
-   * close until the next write, which fails, too. Callbacks are held back while more than 128
-   * writes of the file are under way. */
+   * close until the next write. That fails, too, unless it is of this kind and a sync has told of
+   * the failure. Callbacks are held back while more than 128 writes of the file are under way. */
   void (*fileWrite)(uint64_t fh, const struct iovec* iov, int iovcnt, off_t offset,
                     ssize_t* bytesWritten, bool waitForFlush, GniCallbackFunc cb, void* arg);
   /* [E] Sends what was written; if nothing was, it takes 3 seconds at most, whichever server is

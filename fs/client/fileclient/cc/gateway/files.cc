@@ -94,6 +94,7 @@ class WriteCall final : public Call {
   Task<int> Run(Op& op, uint64_t offset) {
     (void)co_await place_->Wait(op);
     (void)co_await GoHome(op);
+    if (!bytesWritten_) file_.refusals_->Forget(op.uid(), /*ifTold=*/true);
     co_return co_await file_.Write(op, nullptr, offset, std::span(&data_, 1));
   }
 

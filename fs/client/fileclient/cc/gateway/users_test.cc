@@ -126,6 +126,12 @@ TEST(GatewayUsers, AreServedInTheirNamesThroughBadDays) {
     EXPECT_EQ(shelf.Sync(), EACCES);
     EXPECT_EQ(shelf.Sync(), 0);
 
+    // A write that nobody waits for can't tell of it, so it goes on once a sync has.
+    lose();
+    EXPECT_EQ(shelf.Sync(), EACCES);
+    EXPECT_EQ(shelf.StartToWrite(), 0);
+    EXPECT_EQ(shelf.Sync(), 0);
+
     // The next write is refused at once, and nobody waits for it. It is no visitor's.
     uint64_t visitors;
     ASSERT_EQ(shelf.OpenFor(99, O_CREAT, &visitors), 0);

@@ -56,9 +56,12 @@ int Refusals::Of(uint32_t writer) const {
   return own == refusals_.end() ? 0 : own->err;
 }
 
-void Refusals::Forget(uint32_t writer) {
+void Refusals::Forget(uint32_t writer, bool ifTold) {
+  if (!hasAny_) return;
   std::lock_guard lock(mutex_);
-  std::erase_if(refusals_, [&](const Refusal& refusal) { return refusal.writer == writer; });
+  std::erase_if(refusals_, [&](const Refusal& refusal) {
+    return refusal.writer == writer && (refusal.isTold || !ifTold);
+  });
   hasAny_ = !refusals_.empty();
 }
 

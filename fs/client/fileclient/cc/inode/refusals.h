@@ -31,8 +31,9 @@ class Refusals {
   // What that user's next write fails with. BeginWrite also notes that there is one.
   int BeginWrite(uint32_t writer);
   int Of(uint32_t writer) const;
-  // It has failed: the user may go on.
-  void Forget(uint32_t writer);
+  // It has failed: the user may go on. With `ifTold`, before a write whose own failure only a flush
+  // can tell: that user may go on if one has told this already.
+  void Forget(uint32_t writer, bool ifTold = false);
 
  private:
   struct Refusal {

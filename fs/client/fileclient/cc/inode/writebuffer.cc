@@ -103,7 +103,11 @@ bool KivClntWriteBuffer::FlushRequired(const ChunkWrite& write) const {
 }
 
 bool KivClntWriteBuffer::AddClusters(ChunkWrite* write, const WriteOptions& options, bool direct) {
-  openFiles_.insert(options.refusals ? *options.refusals : nullptr);
+  if (options.refusals) {
+    openFiles_.insert(*options.refusals);  // copied only the first time
+  } else {
+    openFiles_.insert(nullptr);
+  }
   do {
     AddCluster(write, options, direct);
     if (FlushRequired(*write)) return true;
