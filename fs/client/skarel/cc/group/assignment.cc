@@ -34,9 +34,9 @@ void GroupMember::OfferUpdate(SubscrWorkQueue* queue, SubscrWorkQueue::Announced
   const bool isOfSameTopic = pending && pending->error() == 0 && update.error() == 0 &&
                              pending->topicuniq() == update.topicuniq();
   update.set_newtopic(update.newtopic() || (isOfSameTopic && pending->newtopic()));
-  // A server may repeat every second what is in force.
+  // A server may repeat every second what is in force, and until it is acknowledged what is new.
   if (!pending && update.SerializeAsString() == topic->applied) {
-    topic->toAcknowledge = update.assignseqnum();
+    if (!topic->isApplying) topic->toAcknowledge = update.assignseqnum();
     return;
   }
   if (isOfSameTopic && pending->assignseqnum() >= update.assignseqnum()) {
@@ -139,7 +139,10 @@ void GroupMember::ApplyUpdates(Lock& lock, SubscrWorkQueue& queue) {
   queue.hasUpdates = false;
   if (std::exchange(queue.isBack, false)) queue.mayBeExpelled = false;
   for (auto& [name, topic] : queue.announced) {
-    if (topic.update) updates.push_back({topic.topic, *std::exchange(topic.update, std::nullopt)});
+    if (!topic.update) continue;
+    topic.applied = topic.update->SerializeAsString();
+    topic.isApplying = true;
+    updates.push_back({topic.topic, *std::exchange(topic.update, std::nullopt)});
   }
   const StreamRef stream = queue.server.stream;
   lock.unlock();
@@ -150,6 +153,7 @@ void GroupMember::ApplyUpdates(Lock& lock, SubscrWorkQueue& queue) {
   for (const TopicUpdate& update : updates) {
     const auto named = queue.announced.find(update.topic->topicName);
     if (named != queue.announced.end() && named->second.topic == update.topic) {
+      named->second.isApplying = false;
       named->second.toAcknowledge = update.inForce;
       named->second.applied =
           update.inForce == update.said.assignseqnum() ? update.said.SerializeAsString() : "";

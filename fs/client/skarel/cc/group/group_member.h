@@ -46,6 +46,7 @@ struct SubscrWorkQueue {
     TopicRef topic;
     std::optional<TopicSubscription> update = {};  // yet to be applied
     std::string applied = {};                      // the last one, as bytes
+    bool isApplying = false;                       // that one
     std::optional<int64_t> toAcknowledge = {};
   };
 
