@@ -13,9 +13,9 @@
  *   hadoop/hadoop-3.3.4/etc/hadoop/core-site.xml   the settings; without any:
  *       <configuration/>
  *
- * Calls return -1, or NULL, and set errno when they fail. Handles may be shared by threads. One that
- * has been closed must not be used again: that crashes the program. A relative path begins in the
- * working directory.
+ * Calls return -1, or NULL, and set errno when they fail. Handles may be shared by threads. One
+ * that has been closed must not be used again: that crashes the program. A relative path begins in
+ * the working directory.
  *
  * A process that has connected and then forks keeps its connections; its child has none, and calls
  * there fail with ENOTCONN. So fork first, or have the child execute another program. From the
@@ -80,10 +80,10 @@ void hdfsFreeBuilder(struct hdfsBuilder* bld);
 /* ---- Files */
 
 /* Flags: O_RDONLY; O_WRONLY or O_RDWR, which make the file or empty it; with O_APPEND what it holds
- * stays, and writes go on at its end. No other flag counts, not even O_EXCL. A new file comes with the
- * directories above it that are missing. Its mode is 0777 less the site file's dfs.umaskmode, whatever
- * the process's umask. The chunk size is 0 or a
- * multiple of 64 KiB; the other two numbers are accepted, and change nothing. */
+ * stays, and writes go on at its end. No other flag counts, not even O_EXCL. A new file comes with
+ * the directories above it that are missing. Its mode is 0777 less the site file's dfs.umaskmode,
+ * whatever the process's umask. The chunk size is 0 or a multiple of 64 KiB; the other two numbers
+ * are accepted, and change nothing. */
 hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                       tSize blocksize);
 /* Also tells who writes the size of the container that holds the file's name, its low 32 bits. */

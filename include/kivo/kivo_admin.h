@@ -41,8 +41,8 @@ class ContainersInfo;
 
 #pragma GCC visibility push(default)
 
-// ---- Snapshots. Their files are read by path, where the cluster shows its snapshots. The cluster's
-// own tools remove them, and tell a volume's number.
+// ---- Snapshots. Their files are read by path, where the cluster shows its snapshots. The
+// cluster's own tools remove them, and tell a volume's number.
 
 // Makes one of the volume whose first container is `rootCid`, in the name of that user. EEXIST when
 // there is one of that name. `volume` is for the log; an `expirationTime` of 0 is none.
