@@ -1,3 +1,4 @@
+#include "fs/client/skarel/cc/group/group_member.h"
 #include "fs/client/skarel/cc/listener/cursors.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
 #include "fs/proto/diva.pb.h"
@@ -334,11 +335,15 @@ TEST_F(Group, AMemberThatWasNotExpelledKeepsItsPartitionWhateverCursorsAreSilent
     return polled.Poll(*other), NumAssigned(*consumer) == 1 && NumAssigned(*other) == 1;
   });
 
+  const auto beats = [&] { return cluster.calls(kStreamServers, ListenerHeartbeatProc); };
   const auto discoveries = [&] { return cluster.calls(kStreamServers, ListenerSubscriptionProc); };
-  const uint64_t before = discoveries();
+  const uint64_t before = discoveries(), beatsBefore = beats();
   cluster.Inject(kStreamServers, ListenerHeartbeatProc, Fault::Status(ENOENT), 8);
-  ASSERT_TRUE(Eventually([&] { return discoveries() >= before + 2; }));
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));  // for the answers
+  // Each member has had the last such answer once it sends on, and then that of its discovery.
+  ASSERT_TRUE(Eventually([&] { return beats() >= beatsBefore + 16 && discoveries() > before; }));
+  PollUntil(*consumer, [&](Polled& polled) {
+    return polled.Poll(*other), !consumer->group().IsSubscribing();
+  });
   SilenceCursorsOfAway();
   other->Close(kLongMs);
   PollUntil(*consumer, [&](Polled&) { return NumAssigned(*consumer) == 2; });
