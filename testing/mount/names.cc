@@ -1,7 +1,8 @@
 // Requests about the entries of directories.
 #include <atomic>
 #include <cstring>
-#include <memory>
+#include <map>
+#include <mutex>
 #include <string>
 
 #include "testing/mount/requests.h"
@@ -150,22 +151,38 @@ class Listing {
 using End = std::atomic<uint64_t>;
 constexpr uint64_t kNotYet = ~uint64_t{0};
 
-End* EndOf(const fuse_file_info* info) { return reinterpret_cast<End*>(info->fh); }
+// By the handle. The daemon may end before the kernel has told of the last close.
+std::mutex g_endsMutex;
+auto& g_ends = *new std::map<uint64_t, End>;
+
+End& EndOf(const fuse_file_info* info) {
+  const std::lock_guard lock(g_endsMutex);
+  return g_ends.at(info->fh);
+}
+
+void Forget(const fuse_file_info* info) {
+  const std::lock_guard lock(g_endsMutex);
+  g_ends.erase(info->fh);
+}
 
 void OpenDirectory(fuse_req_t req, fuse_ino_t, fuse_file_info* info) {
-  auto end = std::make_unique<End>(kNotYet);
-  info->fh = reinterpret_cast<uint64_t>(end.get());
-  if (fuse_reply_open(req, info) == 0) (void)end.release();
+  static std::atomic<uint64_t> last = 0;
+  info->fh = ++last;
+  {
+    const std::lock_guard lock(g_endsMutex);
+    g_ends.try_emplace(info->fh, kNotYet);
+  }
+  if (fuse_reply_open(req, info) != 0) Forget(info);
 }
 
 void CloseDirectory(fuse_req_t req, fuse_ino_t, fuse_file_info* info) {
-  const std::unique_ptr<End> closed(EndOf(info));
+  Forget(info);
   fuse_reply_err(req, 0);
 }
 
 template <bool plus>
 Handler List(Request r, size_t size, off_t offset, fuse_file_info* info) {
-  End& end = *EndOf(info);
+  End& end = EndOf(info);
   if (offset == 0) end = kNotYet;
   const int room = static_cast<int>(size / (plus ? 160 : 32)) + 1;  // at the shortest names
   std::vector<ReadDirEntry> entries(room);
