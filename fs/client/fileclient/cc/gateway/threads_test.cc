@@ -92,9 +92,16 @@ TEST_F(GatewayThreads, NoneIsNeededToRefuseAFileOfNoKind) {
   EXPECT_EQ(err, EINVAL);
 }
 
+#if defined(__has_feature)
+constexpr bool kHasSanitizersThread = __has_feature(thread_sanitizer);
+#else
+constexpr bool kHasSanitizersThread = false;
+#endif
+
 // In a child, as a user who may start the executor's only thread and no more.
 TEST(GatewayThreadLimit, AHostWithNoMoreThreadsGetsItsCallbacks) {
   if (geteuid() != 0) GTEST_SKIP() << "needs a user of its own";
+  if (kHasSanitizersThread) GTEST_SKIP() << "the thread sanitizer starts one that counts, too";
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto run = [] {
     const auto threads = std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <functional>
 #include <future>
+#include <set>
 #include <thread>
 
 #include "fs/client/fileclient/cc/base/fake_clock.h"
@@ -192,20 +193,25 @@ TEST(ClientRegistryStart, AHostIsReachedBeforeThereIsAClustersFile) {
       << "127.0.0.1:" << port << ' ' << ticket << '\n';
 
   ClientLease client;
+  std::set<std::shared_ptr<KivClient>> opened;
   ASSERT_EQ(connectCluster("127.0.0.1", port, &client), 0);
+  opened.insert(client->shared_from_this());
   EXPECT_EQ(client->clusterName_, "127.0.0.1:" + std::to_string(port));
   EXPECT_FALSE(partOfSecureCluster) << "that host's cluster need not be the process's own";
 
   std::ofstream(clusters) << "# somebody is just writing it\n";
   EXPECT_EQ(connectPath("/a", &client), 0);
   EXPECT_NE(client->clusterName_, "closed");
+  opened.insert(client->shared_from_this());
   std::filesystem::rename(clusters + ".later", clusters);
   for (const std::string& uri :
        {std::string("/a"), "kivofs://127.0.0.1:" + std::to_string(port) + "/a"}) {
     EXPECT_EQ(connectPath(uri.c_str(), &client), 0) << uri;
     EXPECT_EQ(client->clusterName_, "closed") << uri;
+    opened.insert(client->shared_from_this());
   }
   EXPECT_TRUE(partOfSecureCluster);
+  for (const auto& each : opened) RemoveAndPurgeClient(each);  // they have an eye on the ticket
 }
 
 TEST_F(ClientRegistry, UsersOfTablesNeedTheirSettings) {
