@@ -28,6 +28,7 @@ struct JobLanes::Turn {
   JobLanes& lanes;
   Lane lane;
   JobPlace place;
+  std::weak_ptr<KivClient> client;  // the place's, which a turn that waits may outlive
 };
 
 // Those of one name, and the lanes that wait for one of them.
@@ -125,14 +126,17 @@ void JobLanes::Threads::Ended(const Turn& turn) {
 }
 
 void JobLanes::Threads::Looked() {
-  std::map<JobPlace, int> masters;
+  std::map<JobPlace, std::shared_ptr<KivClient>> clients;
   {
     std::lock_guard lock(mutex_);
     for (const auto& [place, asked] : asked_) {
-      if (!asked.waiting.empty()) masters[place] = -1;
+      if (!asked.waiting.empty()) clients[place] = asked.waiting.front()->client.lock();
     }
   }
-  for (auto& [place, master] : masters) master = place.client->cidCache_->KnownMaster(place.cid);
+  std::map<JobPlace, int> masters;
+  for (const auto& [place, client] : clients) {
+    masters[place] = client ? client->cidCache_->KnownMaster(place.cid) : -1;
+  }
   Turns turns;
   {
     std::lock_guard lock(mutex_);
@@ -164,7 +168,10 @@ void JobLanes::Run(std::shared_ptr<const void> owner, Lane lane, std::function<v
     jobs->second.push_back(std::move(job));
     if (!isNew) return;
   }
-  threads_.Enter(std::unique_ptr<Turn>(new Turn{std::move(owner), *this, lane, place}));
+  std::weak_ptr<KivClient> client;
+  if (place.client) client = place.client->weak_from_this();
+  threads_.Enter(
+      std::unique_ptr<Turn>(new Turn{std::move(owner), *this, lane, place, std::move(client)}));
 }
 
 // False when the lane needs another turn.
