@@ -3,8 +3,8 @@
 #include <pthread.h>
 
 #include <atomic>
-#include <cstdio>
 
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/trace/trace.h"
 #include "fs/jni/patience.h"
 
@@ -17,7 +17,7 @@ int Detach(JavaVM* vm) {
   void* env;
   if (vm->GetEnv(&env, JNI_VERSION_1_2) != JNI_OK) return JNI_OK;  // the host was faster
   const int err = vm->DetachCurrentThread();
-  if (err < 0) fprintf(stderr, "Failed to detach thread from JVM, error %d\n", err);
+  if (err < 0) PrintError("Failed to detach thread from JVM, error %d\n", err);
   return err;
 }
 
@@ -59,7 +59,7 @@ JNIEnv* GetJniEnv(Patience* patience) {
     err = vm ? AttachThread(vm, /*asDaemon=*/true, &env) : JNI_OK;
   } while (err != JNI_OK && patience && patience->Wait());
   if (err == JNI_OK) return env;
-  fprintf(stderr, "Failed to attach thread to JVM, error %d\n", err);
+  PrintError("Failed to attach thread to JVM, error %d\n", err);
   return nullptr;
 }
 

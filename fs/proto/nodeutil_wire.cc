@@ -1,12 +1,12 @@
 #include "fs/proto/nodeutil_wire.h"
 
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <fstream>
 
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/net/ipaddr.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/proto/common.pb.h"
 
 namespace kivo::fs {
@@ -53,10 +53,10 @@ NodeProperties GetNodeProperties() {
   std::ifstream file(path, std::ios::binary);
   NodeProperties properties;
   if (!file) {
-    fprintf(stderr, "error opening %s. Using default, err=%s\n", path.c_str(), strerror(errno));
+    PrintError("error opening %s. Using default, err=%s\n", path.c_str(), strerror(errno));
   } else if (!properties.ParseFromIstream(&file)) {
-    fprintf(stderr, "Could not parse nodeProperties. %s might be corrupted, Using default\n",
-            name.c_str());
+    PrintError("Could not parse nodeProperties. %s might be corrupted, Using default\n",
+               name.c_str());
     properties.Clear();
   }
   return properties;

@@ -11,6 +11,7 @@
 
 #include "fs/common/ace/ace_tokens.h"
 #include "fs/common/host_users.h"
+#include "fs/common/trace/standard_error.h"
 
 namespace kivo::fs {
 namespace {
@@ -21,7 +22,7 @@ constexpr std::string_view kBlanks = " \t\n\v\f\r";
 __attribute__((format(printf, 2, 3))) int Fail(int err, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  vfprintf(stderr, format, arguments);
+  VPrintError(format, arguments);
   va_end(arguments);
   return err;
 }

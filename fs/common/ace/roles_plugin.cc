@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
+
+#include "fs/common/trace/standard_error.h"
 
 namespace kivo::fs {
 namespace {
@@ -14,9 +15,8 @@ constexpr char kDefaultPlugin[] = "/opt/kivo/server/permissions/libkivo_roles_re
 RoleResolver::RoleResolver(const char* roleLibPath) {
   if (roleLibPath && *roleLibPath) {
     if (LoadRolesParser(roleLibPath) == 0) return;
-    fprintf(stderr,
-            "Error loading roles library: %s, Will try to load default role library instead",
-            roleLibPath);
+    PrintError("Error loading roles library: %s, Will try to load default role library instead",
+               roleLibPath);
   }
   LoadDefaultLib();
 }
@@ -27,26 +27,26 @@ RoleResolver::~RoleResolver() {
 
 void RoleResolver::LoadDefaultLib() {
   if (LoadRolesParser(kDefaultPlugin) == 0) return;
-  fprintf(stderr,
-          "Error loading roles from default library from %s, All roles in permission expressions "
-          "will evaluate as false",
-          kDefaultPlugin);
+  PrintError(
+      "Error loading roles from default library from %s, All roles in permission expressions "
+      "will evaluate as false",
+      kDefaultPlugin);
 }
 
 int RoleResolver::LoadRolesParser(const std::string& libPath) {
   Plugin plugin;
   if (plugin.library.Open(libPath) != 0) {
-    fprintf(stderr, "Cannot open library, error: %s\nLibrary '%s' failed to load",
-            plugin.library.error().c_str(), libPath.c_str());
+    PrintError("Cannot open library, error: %s\nLibrary '%s' failed to load",
+               plugin.library.error().c_str(), libPath.c_str());
     return EINVAL;
   }
   auto find = [&]<class Function>(const char* name, Function*& function, const char* end = ".") {
     function = plugin.library.Find<Function>(name);
     if (function) return true;
-    fprintf(stderr,
-            "Cannot resolve function '%s()': %s, ignoring.\n"
-            "Library '%s' does not export '%s' function%s\n",
-            name, plugin.library.error().c_str(), libPath.c_str(), name, end);
+    PrintError(
+        "Cannot resolve function '%s()': %s, ignoring.\n"
+        "Library '%s' does not export '%s' function%s\n",
+        name, plugin.library.error().c_str(), libPath.c_str(), name, end);
     return false;
   };
   void* (*getRoleMapInstance)();

@@ -16,6 +16,8 @@
 
 #include "fs/common/net/ipaddr.h"
 #include "fs/common/trace/rotating_file.h"
+#include "fs/common/trace/standard_error.h"
+#include "fs/common/words.h"
 
 namespace kivo::fs {
 namespace {
@@ -48,7 +50,7 @@ int GetVMInfo(VMInfo* info) {
   std::ifstream file(path);
   if (!file) {
     const int err = errno;
-    fprintf(stderr, "Unable to open %s. %s, %d.", path, strerror(err), err);
+    PrintError("Unable to open %s. %s, %d.", path, strerror(err), err);
     return err;
   }
   for (std::string line; std::getline(file, line);) {
@@ -116,7 +118,7 @@ bool IsOperational(const std::string& device) {
 int GetOneMacAddress(std::array<uint8_t, 6>* mac) {
   ifaddrs* list = nullptr;
   if (const int err = getifaddrs(&list)) {
-    fprintf(stderr, "Devices not found: %d\n", err);
+    PrintError("Devices not found: %d\n", err);
     return err;
   }
   const std::unique_ptr<ifaddrs, FreeInterfaces> interfaces(list);
@@ -124,7 +126,7 @@ int GetOneMacAddress(std::array<uint8_t, 6>* mac) {
     if (!HasOwnAddress(*next) || !IsConnected(next->ifa_name)) continue;
     std::string text;
     if (const int err = GetMacAddress(next->ifa_name, &text)) {
-      fprintf(stderr, "Device %s MAC address not found, err %d, skipped\n", next->ifa_name, err);
+      PrintError("Device %s MAC address not found, err %d, skipped\n", next->ifa_name, err);
       continue;
     }
     uint8_t* byte = mac->data();

@@ -1,8 +1,7 @@
 // For code that uses TLS on a thread of the host program.
 #pragma once
 
-#include <csignal>
-
+#include "fs/common/no_sigpipe.h"
 #include "fs/common/security/ossl_dynlib.h"
 
 namespace kivo::fs {
@@ -13,25 +12,15 @@ inline void ForgetOsslErrors() {
 }
 
 // Takes from the calling thread what a transfer leaves there: the signal of a broken connection,
-// which ends the process, and OpenSSL's list of errors, which the host program takes for its own.
+// and OpenSSL's list of errors, which the host program takes for its own.
 class LeaveNoTrace {
  public:
-  LeaveNoTrace() {
-    sigemptyset(&pipe_);
-    sigaddset(&pipe_, SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
-  }
+  LeaveNoTrace() = default;
   LeaveNoTrace(const LeaveNoTrace&) = delete;
-  ~LeaveNoTrace() {
-    ForgetOsslErrors();
-    const timespec now = {};
-    if (!sigismember(&before_, SIGPIPE)) sigtimedwait(&pipe_, nullptr, &now);
-    pthread_sigmask(SIG_SETMASK, &before_, nullptr);
-  }
+  ~LeaveNoTrace() { ForgetOsslErrors(); }
 
  private:
-  sigset_t pipe_;
-  sigset_t before_;
+  const NoSigpipe noSigpipe_;
 };
 
 }  // namespace kivo::fs

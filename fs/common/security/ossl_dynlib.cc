@@ -4,6 +4,8 @@
 #include <mutex>
 #include <span>
 
+#include "fs/common/trace/standard_error.h"
+
 namespace kivo::fs {
 namespace {
 
@@ -127,6 +129,6 @@ bool initOssl() {
   std::string report;
   if (kivo::fs::OsslDyn::getInstance()->init(&report) == 0) return true;
   if (!report.empty())
-    fprintf(stderr, "%s:%d: %s", "fs/common/security/ossl_dynlib", __LINE__, report.c_str());
+    kivo::fs::PrintError("%s:%d: %s", "fs/common/security/ossl_dynlib", __LINE__, report.c_str());
   return false;
 }

@@ -18,6 +18,7 @@
 #include "fs/common/futex.h"
 #include "fs/common/local_time.h"
 #include "fs/common/thread.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/trace/trace.h"
 #include "fs/common/trace/trace_tables.h"
 
@@ -231,7 +232,7 @@ size_t GTraceSingleThread::Print(char* buffer, size_t length) {
 void GTraceSingleThread::SetFile(FILE* fp, bool changePerms) {
   if (!fp) return;
   if (changePerms && fchmod(fileno(fp), 0600) != 0) {
-    fprintf(stderr, "Failed to set file permissions with err %s %d\n", strerror(errno), errno);
+    PrintError("Failed to set file permissions with err %s %d\n", strerror(errno), errno);
   }
   std::lock_guard output(outputMtx_);
   out_.SetStream(fp);
@@ -316,7 +317,7 @@ void GTrace::SetHeader(const GTraceSingleThread::Header& header) {
 }
 
 void GTrace::SetTraceLevel(int module, int level, CallbackFunc cb, void* cbarg) {
-  fprintf(stderr, "SetTrace(%d, %d)", module, level);
+  PrintError("SetTrace(%d, %d)", module, level);
   if (module < 0 || module >= static_cast<int>(Module::Total) || level < 0 ||
       level >= static_cast<int>(TraceLevel::Total)) {
     return cb(cbarg, -EINVAL);
@@ -329,14 +330,13 @@ void GTrace::SetTraceLevel(int module, int level, CallbackFunc cb, void* cbarg) 
 void GTrace::createFileClientShm() {
   shmid_ = shmget(IPC_PRIVATE, debuglevel_t::kSegmentSize, IPC_CREAT | IPC_EXCL | 0644);
   if (shmid_ < 0) {
-    fprintf(stderr, "%s(%d): Shmget failed for IPC_PRIVATE : errno %d \n", __func__, __LINE__,
-            errno);
+    PrintError("%s(%d): Shmget failed for IPC_PRIVATE : errno %d \n", __func__, __LINE__, errno);
     return;
   }
   void* address = shmat(shmid_, nullptr, 0);
   if (address == reinterpret_cast<void*>(-1)) {
-    fprintf(stderr, "%s(%d): Could not attach to shared memory id %d,  errno %d\n", __func__,
-            __LINE__, shmid_, errno);
+    PrintError("%s(%d): Could not attach to shared memory id %d,  errno %d\n", __func__, __LINE__,
+               shmid_, errno);
   } else {
     debugShm_ = static_cast<debuglevel_t*>(address);
     for (auto& slot : debugShm_->setLevel) slot = debuglevel_t::kNoRequest;
@@ -424,7 +424,7 @@ int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen) {
     if (path && *path) logFile = path;
     err = GT.load()->Initialize(2 << 20, GTraceMode::DEFAULT, true, logFile, 1024, 1, 0, maxstrlen);
     if (err) {
-      fprintf(stderr, "Failed to initialize trace buffer error: %s(%d)\n", STRERROR(err), err);
+      PrintError("Failed to initialize trace buffer error: %s(%d)\n", STRERROR(err), err);
     }
     GTraceSingleThread::Header header;
     header.program = "fileclient";

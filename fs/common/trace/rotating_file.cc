@@ -1,17 +1,15 @@
 #include "fs/common/trace/rotating_file.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
-#include <climits>
 #include <cstring>
 #include <filesystem>
 
 #include "fs/common/trace/security_log.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/unique_fd.h"
 
 namespace kivo::fs {
@@ -26,19 +24,6 @@ int ShiftLogFiles(const std::string& path, int files) {
   auto older = [&](int i) { return path + "." + std::to_string(i); };
   for (int i = files - 2; i > 0; i--) rename(older(i).c_str(), older(i + 1).c_str());
   return rename(path.c_str(), older(1).c_str()) == 0 ? 0 : errno;
-}
-
-void WriteLog(FILE* stream, std::string_view text) {
-  static std::atomic<bool> isStuck = false;
-  while (stream == stderr && !text.empty()) {
-    pollfd output = {.fd = fileno(stderr), .events = POLLOUT, .revents = 0};
-    isStuck = poll(&output, 1, isStuck ? 0 : 1000) <= 0;
-    if (output.revents != POLLOUT) return;  // full, or closed: a write would kill the host
-    const size_t length = std::min<size_t>(text.size(), PIPE_BUF);  // for which there is room
-    fwrite(text.data(), 1, length, stderr);
-    text.remove_prefix(length);
-  }
-  fwrite(text.data(), 1, text.size(), stream);
 }
 
 int RotatingFile::Open(const std::string& path, uint32_t totalMiB) {
@@ -109,7 +94,7 @@ void RotatingFile::Write(std::string_view text) {
 }
 
 void RotatingFile::Flush() {
-  fflush(stream());
+  if (!isStandardError()) fflush(stream());
   unchecked_ = kCheckEvery;  // who writes little must not go on for hours in a file that was moved
 }
 

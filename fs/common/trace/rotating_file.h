@@ -15,10 +15,6 @@ namespace kivo::fs {
 // new one. Returns 0, or the error when the file itself can't be renamed.
 [[nodiscard]] int ShiftLogFiles(const std::string& path, int files);
 
-// Writes to the stream. Nobody waits for a standard error that is no longer read: its lines are
-// lost once its pipe has been full for a second.
-void WriteLog(FILE* stream, std::string_view text);
-
 // The file P goes on as P.1, P.1 as P.2, and so on up to the number kept. Only the owner can read
 // them. Without a file, or when one can no longer be made, the text goes to standard error. One
 // thread at a time.

@@ -10,7 +10,7 @@
 #include <utility>
 
 #include "fs/common/local_time.h"
-#include "fs/common/trace/rotating_file.h"
+#include "fs/common/trace/standard_error.h"
 
 namespace kivo::fs {
 namespace {
@@ -35,12 +35,8 @@ void SecurityLog(int level, const char* format, ...) {
   if (level > SecurityLogLevel()) return;
   va_list args;
   va_start(args, format);
-  char* text = nullptr;
-  const int length = vasprintf(&text, format, args);
+  VPrintError(format, args);
   va_end(args);
-  if (length < 0) return;
-  WriteLog(stderr, {text, static_cast<size_t>(length)});
-  free(text);
 }
 
 void SetStampedLogStream(FILE* (*streamOfThread)()) { g_streamOfThread = streamOfThread; }
@@ -56,7 +52,7 @@ void StampedLog(int statement, const char* format, va_list args) {
   length = std::min(length, sizeof text - 1);
   text[length] = '\n';
   WriteLog(stream, {text, length + 1});
-  fflush(stream);
+  if (stream != stderr) fflush(stream);
 }
 
 void StampedLog(int statement, const char* format, ...) {

@@ -15,6 +15,7 @@
 
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/host_users.h"
+#include "fs/common/trace/standard_error.h"
 
 namespace kivo::fs {
 
@@ -66,7 +67,7 @@ uint64_t GetProcessStartTime() {
   const char* path = "/proc/self/stat";
   std::string status;
   if (!std::getline(std::ifstream(path), status)) {
-    fprintf(stderr, "%s: %s\n", path, strerror(errno));
+    PrintError("%s: %s\n", path, strerror(errno));
     return 0;
   }
   std::istringstream fields(status.substr(status.rfind(')') + 1));

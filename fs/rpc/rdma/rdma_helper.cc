@@ -1,9 +1,9 @@
 // Fills the engine's table, and keeps the servers and the memory of the process.
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <mutex>
 
+#include "fs/common/trace/standard_error.h"
 #include "fs/rpc/rdma/iov_cursor.h"
 #include "fs/rpc/rdma/onc_exchange.h"
 #include "fs/rpc/rdma/rdma_endpoint.h"
@@ -66,10 +66,7 @@ void InitRdmaHelper(bool useStdErrForTrace) {
   }
   g_UseStdErrForTrace = useStdErrForTrace;
   const char* level = getenv("KIVO_RDMA_TRACE_LEVEL");
-  if (level) {
-    fprintf(stderr, "Env KIVO_RDMA_TRACE_LEVEL set to %s\n", level);
-    fflush(stderr);
-  }
+  if (level) PrintError("Env KIVO_RDMA_TRACE_LEVEL set to %s\n", level);
   g_TraceLevel = level ? static_cast<int>(strtol(level, nullptr, 10)) : 0;
 }
 

@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <ctime>
 
-#include "fs/common/trace/rotating_file.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
@@ -19,7 +19,7 @@ constexpr const char* kivo_rdmalibs[] = {"libibverbs.so", "librdmacm.so", "libib
 template <class Function>
 bool Bind(const char* name, Function** pointer) {
   *pointer = reinterpret_cast<Function*>(dlsym(RTLD_DEFAULT, name));
-  if (const char* error = dlerror()) fprintf(stderr, "%s", error);
+  if (const char* error = dlerror()) PrintError("%s", error);
   return *pointer != nullptr;
 }
 

@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "fs/common/compress/checksum.h"
+#include "fs/common/trace/standard_error.h"
+#include "fs/common/words.h"
 #include "fs/proto/skarelserver.pb.h"
 
 namespace kivo::fs {
@@ -90,9 +92,8 @@ struct SkarelConfig::Setting {
     int32_t parsed;
     if (GetInt32(value, &parsed) != 0 || parsed > most) return EINVAL;
     if (parsed < least) {
-      fprintf(stderr,
-              "SkarelConfig::SetConfigParam param %s, invalid value %d, must be atleast %d\n",
-              key.c_str(), parsed, least);
+      PrintError("SkarelConfig::SetConfigParam param %s, invalid value %d, must be atleast %d\n",
+                 key.c_str(), parsed, least);
       return EINVAL;
     }
     config.*number = parsed;
@@ -102,8 +103,9 @@ struct SkarelConfig::Setting {
 
 int32_t SkarelConfig::SetConfigParam(const char* key, const char* value) {
   if (!key || !value || !*key || !*value) {
-    fprintf(stderr, "SkarelConfig::SetConfigParam param %s, value %s cannot be %s\n",
-            key ? key : "(null)", value ? value : "(null)", key && value ? "empty string" : "NULL");
+    PrintError("SkarelConfig::SetConfigParam param %s, value %s cannot be %s\n",
+               key ? key : "(null)", value ? value : "(null)",
+               key && value ? "empty string" : "NULL");
     return EINVAL;
   }
   for (const Setting& setting : Setting::All()) {
@@ -111,7 +113,7 @@ int32_t SkarelConfig::SetConfigParam(const char* key, const char* value) {
     return std::visit([&](auto member) { return setting.Set(*this, member, value); },
                       setting.member);
   }
-  fprintf(stderr, "SkarelConfig invalid param_name %s (value %s)\n", key, value);
+  PrintError("SkarelConfig invalid param_name %s (value %s)\n", key, value);
   return EINVAL;
 }
 
@@ -135,18 +137,18 @@ int32_t SkarelConfig::GetBool(const char* value, bool* result) {
 
 int32_t SkarelConfig::GetInt32(const char* value, int32_t* result) {
   if (strlen(value) <= 10) return ParseDigits(value, result) == 0 ? 0 : EINVAL;
-  fprintf(stderr, "SkarelConfig::GetInt32 %s cannot be an int\n", value);
+  PrintError("SkarelConfig::GetInt32 %s cannot be an int\n", value);
   return EINVAL;
 }
 
 int32_t SkarelConfig::GetInt64(const char* value, int64_t* result) {
   if (strlen(value) > 19) {
-    fprintf(stderr, "SkarelConfig::GetInt64 %s cannot be a long\n", value);
+    PrintError("SkarelConfig::GetInt64 %s cannot be a long\n", value);
     return EINVAL;
   }
   const int err = ParseDigits(value, result);
   if (err == ERANGE) {
-    fprintf(stderr, "SkarelConfig::GetInt64 value %s, negative value not allowed\n", value);
+    PrintError("SkarelConfig::GetInt64 value %s, negative value not allowed\n", value);
   }
   return err == 0 ? 0 : EINVAL;
 }
@@ -161,7 +163,7 @@ int32_t SkarelConfig::SetAutoOffsetReset(const char* word) {
     autoOffsetReset_ = reset;
     return 0;
   }
-  fprintf(stderr, "SkarelConfig::SetAutoOffsetReset %s is invalid (latest/earliest/none)\n", word);
+  PrintError("SkarelConfig::SetAutoOffsetReset %s is invalid (latest/earliest/none)\n", word);
   return EINVAL;
 }
 

@@ -8,8 +8,10 @@
 #include <ctime>
 
 #include "fs/common/cluster/install_paths.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/unique_fd.h"
 
+using kivo::fs::PrintError;
 using kivo::fs::UniqueFd;
 
 namespace {
@@ -112,7 +114,7 @@ void kivoHSMLog(bool printInfo, bool newLine, int loglevel, const char* function
   bool created;
   const UniqueFd fd = OpenLog(path, &created);
   if (!fd) {
-    fprintf(stderr, "Unable to open log file %s for writing\n", path.c_str());
+    PrintError("Unable to open log file %s for writing\n", path.c_str());
     return;
   }
   // In one piece, so that lines don't mix. There is nobody to tell of a failure.

@@ -6,6 +6,7 @@
 #include "fs/common/files.h"
 #include "fs/common/security/cryptoapi.h"
 #include "fs/common/security/leave_no_trace.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/hsm/src/common/log.h"
 
 namespace kivo::fs::hsm {
@@ -94,7 +95,12 @@ using namespace kivo::fs::hsm;
 
 int handleErrors(const char* text, int code) {
   HSM_LOG(LOG_ERR, "%s", text);
-  ossl::ERR_print_errors_fp(stderr);
+  char reasons[4096] = "";
+  if (FILE* lines = fmemopen(reasons, sizeof reasons - 1, "w")) {
+    ossl::ERR_print_errors_fp(lines);
+    fclose(lines);
+  }
+  kivo::fs::PrintError("%s", reasons);
   return code;
 }
 
@@ -189,7 +195,7 @@ int print_certificate(int indent, const char* cert) {
       ossl::PEM_read_bio_X509(stream.get(), nullptr, RefusePassPhrase, nullptr));
   X509* x509 = owned.get();
   if (!x509) {
-    fputs("Unable to obtain certificate\n", stderr);
+    kivo::fs::PrintError("Unable to obtain certificate\n");
     return -1;
   }
   char text[4096] = "";
@@ -201,10 +207,10 @@ int print_certificate(int indent, const char* cert) {
   const int nid = ossl::X509_get_signature_nid(x509);
   if (const char* name = nid > 0 ? ossl::OBJ_nid2ln(nid) : nullptr) {
     if (strlen(name) > 64)
-      fputs("public key algorithm name longer than allocated buffer.\n", stderr);
+      kivo::fs::PrintError("public key algorithm name longer than allocated buffer.\n");
     printf("%*sSignature Algorithm: %s\n", indent, "", name);
   } else {
-    fputs("unable to find specified signature algorithm name.\n", stderr);
+    kivo::fs::PrintError("unable to find specified signature algorithm name.\n");
   }
   printf("%*sValidity:\n", indent, "");
   convert_ASN1TIME_to_string(ossl::X509_getm_notBefore(x509), text, 128);

@@ -2,10 +2,10 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 
 #include "fs/common/files.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/words.h"
 #include "fs/hsm/src/common/log.h"
 #include "fs/hsm/src/common/utils.h"
@@ -115,14 +115,14 @@ bool SimpleConfigLoader::storeConfiguration() {
   std::string before, after;
   struct stat status;
   if (ReadFile(path, &before, &status) != 0) {
-    fprintf(stderr, "Could not open the config file: %s", path.c_str());
+    PrintError("Could not open the config file: %s", path.c_str());
     return false;
   }
   std::string_view rest = before;
   for (size_t number = 1; !rest.empty(); number++) {
     const std::string_view text = NextLine(&rest);
     const Line line = ParseLine(text);
-    if (line.malformed) fprintf(stderr, "Bad format on line %lu, skip", number);
+    if (line.malformed) PrintError("Bad format on line %lu, skip", number);
     const std::string current = CurrentValue(line);
     after += current == line.value ? std::string(text) : line.name + " = " + current + "\n";
   }
@@ -130,6 +130,6 @@ bool SimpleConfigLoader::storeConfiguration() {
   FileOwner owner{status.st_uid, status.st_gid};
   if (after == before || ReplaceFileDurably(path, after, status.st_mode & 0777, &owner) == 0)
     return true;
-  fprintf(stderr, "Error writing to output configuration file %s]n", path.c_str());
+  PrintError("Error writing to output configuration file %s]n", path.c_str());
   return false;
 }

@@ -5,13 +5,13 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 #include <string>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/errors.h"
 #include "fs/common/host_users.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/trace/trace.h"
 #include "fs/rpc/rdma_helper.h"
 
@@ -25,7 +25,7 @@ int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
     shmid_ = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
     if (shmid_ < 0) {
       const int err = errno;
-      fprintf(stderr, "Failed to create shared memory, %s(%d)\n", STRERROR(err), err);
+      PrintError("Failed to create shared memory, %s(%d)\n", STRERROR(err), err);
       return err;
     }
     void* const base = shmat(shmid_, nullptr, 0);
@@ -33,7 +33,7 @@ int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
     // It goes with the last process that has it attached.
     const int removed = shmctl(shmid_, IPC_RMID, nullptr);
     if (base == reinterpret_cast<void*>(-1)) {
-      fprintf(stderr, "Failed to attach to shared memory id %d, error %d\n", shmid_, err);
+      PrintError("Failed to attach to shared memory id %d, error %d\n", shmid_, err);
       return err;
     }
     shmid_ds state{};
@@ -47,8 +47,8 @@ int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
     }
     if (failed) {
       const int error = errno;
-      fprintf(stderr, "Failed shm-%s for shmid %d, %s error %d\n", failed, shmid_, STRERROR(error),
-              error);
+      PrintError("Failed shm-%s for shmid %d, %s error %d\n", failed, shmid_, STRERROR(error),
+                 error);
       shmdt(base);
       return error;
     }

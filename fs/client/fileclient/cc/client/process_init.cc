@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -26,6 +25,7 @@
 #include "fs/common/net/ipaddr.h"
 #include "fs/common/trace/client_tracing.h"
 #include "fs/common/trace/gtrace.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/runtime_log.h"
 #include "fs/rpc/rdma/rdma_init.h"
@@ -64,7 +64,7 @@ int StartRpc(const CommonInitOptions& options) {
     if (result == -EADDRINUSE) SleepFor(std::chrono::seconds(1));
   }
   if (result >= 0) return 0;
-  fprintf(stderr, "Failed to initialize Rpc, error %s(%d)\n", STRERROR(result), result);
+  PrintError("Failed to initialize Rpc, error %s(%d)\n", STRERROR(result), result);
   return result;
 }
 
@@ -120,8 +120,7 @@ int StartWriting(const KivClientInitParams& params) {
   KTRACE(Client, Debug, "shmemsize: %d raSize: %d largePagePoolSize: %d", sizes.total,
          sizes.readAhead, sizes.largePagePool);
   if (int err = shmem.Init(sizes.total, sizes.readAhead, sizes.largePagePool)) {
-    fprintf(stderr, "shmem init of %d pages failed, error: %s(%d)\n", sizes.total, STRERROR(err),
-            err);
+    PrintError("shmem init of %d pages failed, error: %s(%d)\n", sizes.total, STRERROR(err), err);
     return err;
   }
   if (sizes.largePagePool != 0) largePagePool.Init(sizes.largePagePool);
@@ -142,7 +141,7 @@ bool useAsyncDataProcs() {
 
 int SetRpcTimeoutSec(int seconds) {
   if (seconds < kMinRpcTimeoutSec) {
-    fprintf(stderr, "seconds should be >= %d \n", kMinRpcTimeoutSec);
+    PrintError("seconds should be >= %d \n", kMinRpcTimeoutSec);
     errno = EINVAL;
     return -1;
   }

@@ -9,6 +9,7 @@
 #include <iterator>
 
 #include "fs/client/fileclient/cc/client/process_init.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/trace/trace_tables.h"
 #include "include/kivo/kivo_daemon.h"
 
@@ -46,9 +47,8 @@ void Print(const Source& source, unsigned line, TraceLevel level, const char* me
   char time[64];
   const size_t length = strftime(time, 20, "%F %T", localtime_r(&now.tv_sec, &local));
   snprintf(time + length, 32, ",%04ld", now.tv_usec);
-  fprintf(stderr, "%.24s %s %s %s:%u %s\n", time, LevelInfo[static_cast<size_t>(level)],
-          ModuleInfo[static_cast<size_t>(source.module)].name, source.file, line, message);
-  fflush(stderr);
+  PrintError("%.24s %s %s %s:%u %s\n", time, LevelInfo[static_cast<size_t>(level)],
+             ModuleInfo[static_cast<size_t>(source.module)].name, source.file, line, message);
 }
 
 // A record keeps 127 characters of each of its texts.

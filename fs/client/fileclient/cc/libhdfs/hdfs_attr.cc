@@ -1,5 +1,4 @@
 // Attributes of files, and settings, for the C interface.
-#include <cstdio>
 #include <cstdlib>
 
 #include "fs/client/fileclient/cc/client/process_init.h"
@@ -11,6 +10,7 @@
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "fs/common/export.h"
+#include "fs/common/trace/standard_error.h"
 #include "include/kivo/hdfs.h"
 
 using namespace kivo::fs;
@@ -133,7 +133,7 @@ KIVO_EXPORT int hdfsGetXattr(hdfsFS fs, const char* path, const char* name, char
 KIVO_EXPORT int hdfsSetRpcTimeout(int seconds) { return SetRpcTimeoutSec(seconds); }
 
 KIVO_EXPORT int hdfsSetThreads(int threads) {
-  if (threads < 1) fprintf(stderr, "number of threads should be greater than 0 \n");
+  if (threads < 1) PrintError("number of threads should be greater than 0 \n");
   return setWriterThreads(threads);
 }
 

@@ -1,10 +1,10 @@
 // The calls of the C interface that a Java VM serves: settings, and reads of Java's streams.
-#include <cstdio>
 #include <cstdlib>
 #include <vector>
 
 #include "fs/client/fileclient/cc/libhdfs/fs_handle.h"
 #include "fs/client/fileclient/cc/libhdfs/java_vm.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/jni/refs.h"
 #include "include/kivo/hdfs.h"
 
@@ -54,7 +54,7 @@ jthrowable Keep(JNIEnv* jniEnv, jobject object, jni::Global<jobject>* kept) {
 int CheckStream(hdfsFile file, int ifNative) {
   if (!file || file->type() == UNINITIALIZED) return EBADF;
   if (file->type() == INPUT_STREAM) return file->stream ? 0 : ifNative;
-  fprintf(stderr, "Cannot read from a non-InputStream object!\n");
+  PrintError("Cannot read from a non-InputStream object!\n");
   return EINVAL;
 }
 
@@ -94,16 +94,16 @@ int hadoopReadZeroExtractBuffer(JNIEnv* env, const hadoopRzOptions& opts, hadoop
     return 0;
   }
   if (!opts.byteBufferPool) {
-    fprintf(stderr,
-            "hadoopReadZeroExtractBuffer: we read through the zero-copy path, but failed to get "
-            "the address of the buffer via GetDirectBufferAddress.  Please make sure your JVM "
-            "supports GetDirectBufferAddress.\n");
+    PrintError(
+        "hadoopReadZeroExtractBuffer: we read through the zero-copy path, but failed to get "
+        "the address of the buffer via GetDirectBufferAddress.  Please make sure your JVM "
+        "supports GetDirectBufferAddress.\n");
     return EOPNOTSUPP;
   }
   if (int err = ask("array", "()[B", &array)) return err;
   if (int err = ask("arrayOffset", "()I", &offset)) return err;  // not 0 for a slice
   if (!array.l) {
-    fprintf(stderr, "hadoopReadZeroExtractBuffer: ByteBuffer#array returned NULL.");
+    PrintError("hadoopReadZeroExtractBuffer: ByteBuffer#array returned NULL.");
     return EIO;
   }
   buffer->copy.resize(buffer->length);

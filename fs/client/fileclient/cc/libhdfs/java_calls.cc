@@ -1,13 +1,14 @@
 // Calls of Java methods by their names, with arguments as C passes them.
 #include <atomic>
-#include <cstdio>
 #include <cstring>
 
 #include "fs/client/fileclient/cc/libhdfs/java_vm.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/jni/refs.h"
 #include "fs/jni/strings.h"
 
 using namespace kivo::fs::jni;
+using kivo::fs::PrintError;
 
 namespace {
 
@@ -138,8 +139,8 @@ jthrowable methodIdFromClass(jclass cls, const char* className, const char* meth
   *out = methType == STATIC ? env->GetStaticMethodID(cls, methName, methSignature)
                             : env->GetMethodID(cls, methName, methSignature);
   if (*out) return nullptr;
-  fprintf(stderr, "could not find method %s from class %s with signature %s\n", methName, className,
-          methSignature);
+  PrintError("could not find method %s from class %s with signature %s\n", methName, className,
+             methSignature);
   return getPendingExceptionAndClear(env);
 }
 

@@ -5,6 +5,9 @@
 #include <cstring>
 
 #include "fs/client/fileclient/cc/libhdfs/java_vm.h"
+#include "fs/common/trace/standard_error.h"
+
+using kivo::fs::PrintError;
 
 namespace {
 
@@ -50,9 +53,9 @@ char* getExceptionUtilString(JNIEnv* env, jthrowable exc, const char* methodName
 
 void PrintOr(const char* text, const char* what, const char* className) {
   if (text) {
-    fputs(text, stderr);
+    PrintError("%s", text);
   } else {
-    fprintf(stderr, "(unable to get %s for %s)\n", what, className);
+    PrintError("(unable to get %s for %s)\n", what, className);
   }
 }
 
@@ -84,7 +87,7 @@ int printExceptionAndFreeV(JNIEnv* env, jthrowable exc, int noPrintFlags, const 
                            va_list ap) {
   char* found = nullptr;
   if (const jthrowable thrown = classNameOfObject(exc, env, &found)) {
-    fprintf(stderr, "PrintExceptionAndFree: error determining class name of exception.\n");
+    PrintError("PrintExceptionAndFree: error determining class name of exception.\n");
     destroyLocalReference(env, thrown);
   }
   const char* const name = found ? found : "(unknown)";
@@ -92,8 +95,8 @@ int printExceptionAndFreeV(JNIEnv* env, jthrowable exc, int noPrintFlags, const 
   const char* rootCause = getExceptionUtilString(env, exc, "getRootCauseMessage");
   const char* stackTrace = getExceptionUtilString(env, exc, "getStackTrace");
   if (!(info.noPrintFlag & noPrintFlags)) {
-    vfprintf(stderr, fmt, ap);
-    fprintf(stderr, " error:\n");
+    kivo::fs::VPrintError(fmt, ap);
+    PrintError(" error:\n");
     PrintOr(rootCause, "root cause", name);
     PrintOr(stackTrace, "stack trace", name);
   }
@@ -118,8 +121,8 @@ int printPendingExceptionAndFree(JNIEnv* env, int noPrintFlags, const char* fmt,
   if (const jthrowable pending = getPendingExceptionAndClear(env)) {
     err = printExceptionAndFreeV(env, pending, noPrintFlags, fmt, args);
   } else {
-    vfprintf(stderr, fmt, args);
-    fprintf(stderr, " error: (no exception)");
+    kivo::fs::VPrintError(fmt, args);
+    PrintError(" error: (no exception)");
   }
   va_end(args);
   return err;

@@ -2,12 +2,12 @@
 
 #include <dlfcn.h>
 
-#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
 #include <vector>
 
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/words.h"
 #include "fs/jni/vm.h"
 
@@ -52,8 +52,8 @@ bool AppendJars(const std::string& folder, std::vector<std::string>* entries) {
     if (name.ends_with(".jar") || name.ends_with(".JAR")) entries->push_back(folder + name);
   }
   if (error) {
-    fprintf(stderr, "wildcard_expandPath: on %s %s.: %s\n", step, folder.c_str(),
-            error.message().c_str());
+    PrintError("wildcard_expandPath: on %s %s.: %s\n", step, folder.c_str(),
+               error.message().c_str());
   }
   return !error;
 }
@@ -62,7 +62,7 @@ JNIEnv* CreateVm() {
   const char* given = getenv("CLASSPATH");
   const std::optional<std::string> classPath = given ? ExpandClassPath(given) : std::nullopt;
   if (!classPath) {
-    fprintf(stderr, "Environment variable CLASSPATH not set!\n");
+    PrintError("Environment variable CLASSPATH not set!\n");
     return nullptr;
   }
   std::vector<std::string> texts = {"-Djava.class.path=" + *classPath};
@@ -77,7 +77,7 @@ JNIEnv* CreateVm() {
   JavaVM* vm;
   JNIEnv* env;
   if (const jint err = JNI_CreateJavaVM(&vm, reinterpret_cast<void**>(&env), &arguments)) {
-    fprintf(stderr, "Call to JNI_CreateJavaVM failed with error: %d\n", err);
+    PrintError("Call to JNI_CreateJavaVM failed with error: %d\n", err);
     return nullptr;
   }
   jni::AdoptThread(vm);
@@ -94,18 +94,18 @@ JNIEnv* getGlobalJNIEnv() {
   JavaVM* vm;
   jsize count = 0;
   if (const jint err = JNI_GetCreatedJavaVMs(&vm, 1, &count)) {
-    fprintf(stderr, "JNI_GetCreatedJavaVMs failed with error: %d\n", err);
+    PrintError("JNI_GetCreatedJavaVMs failed with error: %d\n", err);
     return nullptr;
   }
   if (count == 0) return CreateVm();
   JNIEnv* env;
   const int err = jni::AttachThread(vm, /*asDaemon=*/false, &env);
-  if (err != JNI_OK) fprintf(stderr, "Call to AttachCurrentThread failed with error: %d\n", err);
+  if (err != JNI_OK) PrintError("Call to AttachCurrentThread failed with error: %d\n", err);
   return err == JNI_OK ? env : nullptr;
 }
 
 int Told(const char* what, int err) {
-  if (err != 0) fprintf(stderr, "%s failed with error %d\n", what, err);
+  if (err != 0) PrintError("%s failed with error %d\n", what, err);
   return err;
 }
 
@@ -135,7 +135,7 @@ JNIEnv* getJNIEnv() {
   if (state && state->env) return state->env = jni::GetJniEnv();
   if (!state) {
     if (!(state = threadLocalStorageCreate())) {
-      fprintf(stderr, "getJNIEnv: Unable to create ThreadLocalState\n");
+      PrintError("getJNIEnv: Unable to create ThreadLocalState\n");
     } else if (threadLocalStorageSet(state) != 0) {
       state = nullptr;
     }
@@ -146,15 +146,14 @@ JNIEnv* getJNIEnv() {
     if (!thrown) return env;
     printExceptionAndFree(env, thrown, 0, "initCachedClasses failed");
   }
-  fprintf(stderr, "getJNIEnv: getGlobalJNIEnv failed\n");
+  PrintError("getJNIEnv: getGlobalJNIEnv failed\n");
   if (state && threadLocalStorageSet(nullptr) == 0) hdfsThreadDestructor(state);
   return nullptr;
 }
 
 ThreadLocalState* threadLocalStorageCreate() {
   auto* state = static_cast<ThreadLocalState*>(calloc(1, sizeof(ThreadLocalState)));
-  if (!state)
-    fprintf(stderr, "threadLocalStorageCreate: OOM - Unable to allocate thread local state\n");
+  if (!state) PrintError("threadLocalStorageCreate: OOM - Unable to allocate thread local state\n");
   return state;
 }
 
@@ -176,9 +175,8 @@ void hdfsThreadDestructor(void* ended) {
   if (const int err = state->env ? jni::DetachThread() : JNI_OK) {
     char name[16] = "UNKNOWN";
     pthread_getname_np(pthread_self(), name, sizeof name);
-    fprintf(stderr,
-            "hdfsThreadDestructor: Unable to detach thread %s from the JVM. Error code: %d\n", name,
-            err);
+    PrintError("hdfsThreadDestructor: Unable to detach thread %s from the JVM. Error code: %d\n",
+               name, err);
   }
   free(state->lastExceptionRootCause);
   free(state->lastExceptionStackTrace);
@@ -217,13 +215,13 @@ int mutexUnlock(pthread_mutex_t* m) {
 KIVO_EXPORT jint JNI_GetCreatedJavaVMs(JavaVM** vmBuf, jsize bufLen, jsize* nVMs) {
   auto* const real = OfLoadedVm<decltype(JNI_GetCreatedJavaVMs)>("JNI_GetCreatedJavaVMs");
   if (real) return real(vmBuf, bufLen, nVMs);
-  fprintf(stderr, "GetCreatedJavaVMs is called for C library");
+  PrintError("GetCreatedJavaVMs is called for C library");
   return JNI_ERR;
 }
 
 KIVO_EXPORT jint JNI_CreateJavaVM(JavaVM** pvm, void** penv, void* args) {
   auto* const real = OfLoadedVm<decltype(JNI_CreateJavaVM)>("JNI_CreateJavaVM");
   if (real) return real(pvm, penv, args);
-  fprintf(stderr, "CreateJavaVM is called for C library");
+  PrintError("CreateJavaVM is called for C library");
   return JNI_ERR;
 }

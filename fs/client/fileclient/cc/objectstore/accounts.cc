@@ -5,6 +5,7 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/objectstore/steps.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/divas3server.pb.h"
 
@@ -51,7 +52,7 @@ int ListVolumes(KivClient& client, int accountId, const CredentialsMsg& creds,
 
 int ObjectStore::createS3Account(const std::string& domain, const std::string& name,
                                  const S3AccountProperties& properties, std::string* error) {
-  fprintf(stderr, "createS3Account, %s::%s", domain.c_str(), name.c_str());
+  PrintError("createS3Account, %s::%s", domain.c_str(), name.c_str());
   S3AccountCreateInitRequest request;
   S3AccountCreateInitResponse reply;
   const auto refused = [&](int status, const char* why) {
@@ -104,19 +105,18 @@ int ObjectStore::createAccountMetaInfrastructure(const std::string& domain, cons
       .path = defaults.mountpathprefix() + "/domains/" + domain + "/accounts/" + id,
       .accountId = accountId,
       .isAccountRoot = true};
-  fprintf(stderr, "mount path prefix:%s\nvolume name:%s\nvolume path:%s\n",
-          defaults.mountpathprefix().c_str(), root.name.c_str(), root.path.c_str());
+  PrintError("mount path prefix:%s\nvolume name:%s\nvolume path:%s\n",
+             defaults.mountpathprefix().c_str(), root.name.c_str(), root.path.c_str());
   std::string command, error;
   if (int err = FillCreateCommandRequest(root, volumes, &command)) return err;
-  fprintf(stderr, "volume command:%s\n", command.c_str());
+  PrintError("volume command:%s\n", command.c_str());
   if (int err = volumeCreate(command, root, &error)) {
     KTRACE(Client, Err, "Volume create failed %s %d", error.c_str(), err);
     return err;
   }
 
   const std::string meta = root.path + "/meta";
-  fprintf(stderr, "account:%s::%s meta folder path :%s\n", domain.c_str(), name.c_str(),
-          meta.c_str());
+  PrintError("account:%s::%s meta folder path :%s\n", domain.c_str(), name.c_str(), meta.c_str());
   Fid fid;
   if (int err = client().TraverseAndCreateDirs(meta, "", {.mode = 0644},
                                                /*createIntermediate=*/true, &fid)) {

@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/objectstore/steps.h"
 #include "fs/client/fileclient/cc/scanner/scanner.h"
 #include "fs/client/fileclient/cc/tableops/admin.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/proto/braskcommon.pb.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/diva.pb.h"
@@ -151,7 +152,7 @@ int ObjectStore::createAccountDbTables(int accountId, const std::string& metaPat
     const TableSpec table{metaPath + "/" + name, DefaultFamily(), /*isMeta=*/true};
     Fid fid;
     const int err = createDBTable(table, &fid);
-    fprintf(stderr, "%s%s\n", heading, table.path.c_str());
+    PrintError("%s%s\n", heading, table.path.c_str());
     if (err != 0) {
       KTRACE(Client, Err, "unable to create db table:%s under account create", table.path.c_str());
       return err;

@@ -15,6 +15,7 @@
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/cluster/site_file.h"
 #include "fs/common/trace/gtrace.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/words.h"
 
 namespace kivo::fs {
@@ -147,7 +148,7 @@ void Apply(const Range<Number>& rule, const char* value, Params* params) {
   const int64_t number = NumberIn(value);
   if (number < rule.min || number > rule.max || (rule.fixed && params->*rule.fixed)) return;
   if (number > rule.cap && rule.capping) {
-    fprintf(stderr, rule.capping, static_cast<int>(rule.cap));
+    PrintError(rule.capping, static_cast<int>(rule.cap));
   }
   params->*rule.member = static_cast<Number>(std::min(number, rule.cap));
 }
@@ -184,8 +185,8 @@ void ApplySpecial(const std::string& key, const char* value, Params* params,
     if (NumberIn(value) >= 1) options->staleClientCleanInt = static_cast<int>(NumberIn(value));
   } else if (is("fs.kivo.quon.direct.tiered.data.read")) {
     if (strcasecmp(value, "false") == 0) params->quonDirectTieredDataRead = false;
-    fprintf(stderr, "Client direct tiered data read is %s\n",
-            params->quonDirectTieredDataRead ? "enabled" : "disabled");
+    PrintError("Client direct tiered data read is %s\n",
+               params->quonDirectTieredDataRead ? "enabled" : "disabled");
   }
 }
 
@@ -212,10 +213,10 @@ int getDbClientConf(KivClientInitParams* params) {
   const std::string path = InstallPath("/conf/dbclient.conf");
   std::ifstream file(path);
   if (!file) {
-    fprintf(stderr,
-            "Open dbClientConfFile file %s failed: %s (%d).             Metrics will not be "
-            "recorded into DB\n",
-            path.c_str(), strerror(errno), errno);
+    PrintError(
+        "Open dbClientConfFile file %s failed: %s (%d).             Metrics will not be "
+        "recorded into DB\n",
+        path.c_str(), strerror(errno), errno);
     TellUser("Tables can't be connected to without " + path + ". It may be empty");
     return -1;
   }

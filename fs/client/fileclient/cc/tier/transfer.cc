@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/errors.h"
 #include "fs/common/net/ipaddr.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/tirngateway.pb.h"
@@ -111,7 +112,7 @@ class Transfer {
   }
 
   int Fail(int status, std::string message) {
-    if (how_.verbose) fprintf(stderr, "%s\n", message.c_str());
+    if (how_.verbose) PrintError("%s\n", message.c_str());
     result_.message = std::move(message);
     return status;
   }
@@ -268,8 +269,12 @@ class Transfer {
       result_.message = std::string("File ") + what + ' ' + state.outcome;
     }
     if (how_.verbose && !result_.message.empty()) {
-      fprintf(state.status == diva::FTOS_SUCCESS ? stdout : stderr, "%s\n",
-              result_.message.c_str());
+      const char* const text = result_.message.c_str();
+      if (state.status == diva::FTOS_SUCCESS) {
+        printf("%s\n", text);
+      } else {
+        PrintError("%s\n", text);
+      }
     }
     return state.status;
   }
@@ -310,7 +315,7 @@ int Tiering::TierOp(const std::string& name, Inode* inode, int iop, const TierRe
   if (iop == diva::FILE_TIERSTATUS) {
     const int status = TierStatus(name, request.verbose, result);
     if (status == diva::OP_FAIL)
-      fprintf(stderr, "Unable to determine status. %s.\n", STRERROR(result->error));
+      PrintError("Unable to determine status. %s.\n", STRERROR(result->error));
     return status;
   }
   int opcode = 0;

@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <cstdio>
 #include <cstdlib>
 #include <vector>
 
@@ -13,6 +12,7 @@
 #include "fs/common/errors.h"
 #include "fs/common/export.h"
 #include "fs/common/guarded.h"
+#include "fs/common/trace/standard_error.h"
 #include "fs/common/trace/trace.h"
 #include "include/kivo/streams.h"
 
@@ -83,7 +83,7 @@ class Checks {
 
   bool That(bool holds, const char* text) {
     if (ok() && !holds) [[unlikely]] {
-      fprintf(stderr, "%s\n", text);
+      PrintError("%s\n", text);
       err_ = EINVAL;
     }
     return ok();

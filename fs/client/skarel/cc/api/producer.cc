@@ -4,6 +4,7 @@
 #include "fs/client/skarel/cc/api/checks.h"
 #include "fs/common/build_version.h"
 #include "fs/common/skarel/topic_name.h"
+#include "fs/common/trace/standard_error.h"
 
 using namespace kivo::fs;               // NOLINT: the entry points are outside
 using namespace kivo::fs::streams_api;  // NOLINT
@@ -201,7 +202,7 @@ KIVO_EXPORT int32_t streams_producer_create(streams_config_t config, streams_pro
     *producer = nullptr;
     *producer = HandleOf(SkarelProducer::GetProducer(settings));
     if (*producer) return 0;
-    fputs("SkarelProducer::GetProducer returned NULL", stderr);
+    PrintError("SkarelProducer::GetProducer returned NULL");
     return EINVAL;
   });
 }
