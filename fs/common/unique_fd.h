@@ -1,6 +1,7 @@
-// A file descriptor that closes itself.
+// A file descriptor that closes itself, and leaves alone those of the standard streams.
 #pragma once
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -11,7 +12,7 @@ namespace kivo::fs {
 class UniqueFd {
  public:
   UniqueFd() = default;
-  explicit UniqueFd(int fd) : fd_(fd) {}
+  explicit UniqueFd(int fd) : fd_(LeaveStandardStreams(fd)) {}
   UniqueFd(UniqueFd&& other) noexcept : fd_(other.Release()) {}
   UniqueFd& operator=(UniqueFd&& other) noexcept {
     Reset(other.Release());
@@ -28,14 +29,26 @@ class UniqueFd {
   // Closes the descriptor held and takes over the other. errno stays as it was, so that the
   // reason of a failure survives the clean-up.
   void Reset(int fd = -1) {
-    int old = std::exchange(fd_, fd);
-    if (old < 0 || old == fd) return;
-    int saved = errno;
-    close(old);
-    errno = saved;
+    int old = std::exchange(fd_, LeaveStandardStreams(fd));
+    if (old >= 0 && old != fd) Close(old);
   }
 
  private:
+  // Where the host has closed a standard stream, the next file gets its number, and with it what is
+  // printed there. Such a file takes another one; if there is none it fails, as its opening would.
+  static int LeaveStandardStreams(int fd) {
+    if (fd < 0 || fd > STDERR_FILENO) return fd;
+    const int other = fcntl(fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    Close(fd);
+    return other;
+  }
+
+  static void Close(int fd) {
+    const int saved = errno;
+    close(fd);
+    errno = saved;
+  }
+
   int fd_ = -1;
 };
 

@@ -73,6 +73,18 @@ TEST_F(Splicing, KeepsTheOrderOfBytesAndLeavesThisHostAlone) {
   }
 }
 
+// The host may have closed its standard streams. What it prints must not end up in a connection.
+TEST_F(Splicing, NothingTakesThePlaceOfAStandardStream) {
+  const UniqueFd input(dup(STDIN_FILENO));
+  close(STDIN_FILENO);
+  StartModule(0);
+  SplicePipe::alsoToThisHost = true;
+  RpcBinding* server = BindingTo(StartModule(1));
+  EXPECT_GT(SplicedOfEcho(server), 0u);
+  EXPECT_EQ(fcntl(STDIN_FILENO, F_GETFD), -1);
+  dup2(input.get(), STDIN_FILENO);
+}
+
 TEST_F(Splicing, CanBeTurnedOff) {
   SplicePipe::alsoToThisHost = true;
   ASSERT_GT(RpcThr::InitializeModule({.forceDisableVmSplice = true}, 0), 0);
