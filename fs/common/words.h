@@ -1,4 +1,4 @@
-// Cutting configuration text into words.
+// Cutting configuration text into words, and comparing them.
 #pragma once
 
 #include <algorithm>
@@ -16,6 +16,13 @@ std::string_view NextWord(std::string_view* text, Separators separators) {
   const std::string_view word = text->substr(0, text->find_first_of(separators));
   text->remove_prefix(word.size());
   return word;
+}
+
+// Whether the words are the same but for the case of the letters A to Z. strcasecmp asks the host's
+// locale, and in Turkish "I" is no "i".
+constexpr bool SameWord(std::string_view a, std::string_view b) {
+  constexpr auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : +c; };
+  return std::ranges::equal(a, b, {}, lower, lower);
 }
 
 }  // namespace kivo::fs

@@ -1,9 +1,8 @@
 #include "fs/rpc/gtrace_program.h"
 
-#include <strings.h>
-
 #include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace_tables.h"
+#include "fs/common/words.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/gtrace.pb.h"
 
@@ -13,11 +12,9 @@ namespace {
 constexpr const char* kModes[] = {"DEFAULT", "CONTINUOUS"};  // by their numbers
 constexpr uint32_t kMaxText = 64 << 10;
 
-bool Same(const std::string& text, const char* name) { return !strcasecmp(text.c_str(), name); }
-
 int SetMode(const std::string& name) {
   for (size_t mode = 0; mode < std::size(kModes); mode++) {
-    if (!Same(name, kModes[mode])) continue;
+    if (!SameWord(name, kModes[mode])) continue;
     GT.load()->SetMode(static_cast<GTraceMode>(mode));
     return 0;
   }
@@ -36,9 +33,9 @@ int SetSize(uint64_t kilobytes) {
 // A level by its name; DEFAULT gives each module its own.
 int SetLevel(const std::string& module, const std::string& level) {
   int first = 0, last = ModuleInfo.size() - 1;
-  if (!Same(module, "all")) first = last = FindModule(module.c_str());
+  if (!SameWord(module, "all")) first = last = FindModule(module.c_str());
   int number = FindLevel(level.c_str());
-  if (first < 0 || (number < 0 && !Same(level, "DEFAULT"))) return EINVAL;
+  if (first < 0 || (number < 0 && !SameWord(level, "DEFAULT"))) return EINVAL;
   for (int m = first; m <= last; m++) {
     trace::g_levels[m] = number < 0 ? static_cast<int>(ModuleInfo[m].defaultLevel) : number;
   }

@@ -1,12 +1,12 @@
 // Finding the binding of a peer, by the addresses that a caller names or that the peer tells.
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <strings.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 
 #include "fs/common/security/security.h"
+#include "fs/common/words.h"
 #include "fs/proto/common.pb.h"
 #include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding_instance.h"
@@ -79,7 +79,7 @@ struct RpcBindingInstance::Wanted {
   // others may list its address beside their own. The host itself is the same to all of them.
   bool FitsCluster(const RpcPeer& b) const {
     if (IsThisHostAlone(b.addresses_)) return IsThisHostAlone(ips);
-    if (!b.clusterName_.empty()) return strcasecmp(b.clusterName_.c_str(), cluster.c_str()) == 0;
+    if (!b.clusterName_.empty()) return SameWord(b.clusterName_, cluster);
     return std::ranges::all_of(b.addresses_, [&](const IpAddr& ip) { return Contains(ips, ip); });
   }
   bool FitsPeerId(const RpcPeer& b) const {

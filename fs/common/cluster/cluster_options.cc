@@ -1,13 +1,12 @@
 #include "fs/common/cluster/cluster_options.h"
 
-#include <strings.h>
-
 #include <cstdlib>
 #include <cstring>
 
 #include "fs/common/cpu_queue.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/security_log.h"
+#include "fs/common/words.h"
 
 namespace kivo::fs {
 namespace {
@@ -33,7 +32,7 @@ constexpr Option kTable[] = {
 
 int FindOption(const char* name) {
   for (int i = 0; i < std::ssize(kTable); ++i) {
-    if (strcasecmp(kTable[i].name, name) == 0) return i;
+    if (SameWord(kTable[i].name, name)) return i;
   }
   return -1;
 }
@@ -41,7 +40,7 @@ int FindOption(const char* name) {
 // The number that the text stands for, -1 when it suits no such option.
 int ToInt(ValueType type, const char* value) {
   if (type == ValueType::Bool) {
-    return strcasecmp(value, "true") == 0 ? 1 : strcasecmp(value, "false") == 0 ? 0 : -1;
+    return SameWord(value, "true") ? 1 : SameWord(value, "false") ? 0 : -1;
   }
   long number = strtol(value, nullptr, 10);
   return number >= 0 && number <= KivoClusterOptions::MAX_PORT_NO ? static_cast<int>(number) : -1;
@@ -85,7 +84,7 @@ int KivoClusterOptions::SetClusterOption(const char* cluster, const char* name, 
   }
   std::unique_lock lock(mutex_);
   auto [entry, isNew] = values_[option].try_emplace(cluster, value);
-  bool same = strcasecmp(entry->second.c_str(), value) == 0;
+  bool same = SameWord(entry->second, value);
   if (isNew || same || kTable[option].canOverride) {
     if (!same) entry->second = value;
     lock.unlock();

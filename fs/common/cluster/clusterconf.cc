@@ -1,7 +1,5 @@
 #include "fs/common/cluster/clusterconf.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -143,7 +141,7 @@ const char* ClusterConfParser::GetDefaultClusterName() {
 const ClusterConfEntry* ClusterConfParser::FindEntry(const char* clustername) {
   rewind();
   while (const ClusterConfEntry* entry = GetNextEntry()) {
-    if (strcasecmp(entry->GetClusterName().c_str(), clustername) == 0) return entry;
+    if (SameWord(entry->GetClusterName(), clustername)) return entry;
   }
   return nullptr;
 }

@@ -3,7 +3,6 @@
 #include <netdb.h>
 #include <netinet/in.h>
 #include <resolv.h>
-#include <strings.h>
 
 #include <cerrno>
 #include <cstdlib>
@@ -115,7 +114,7 @@ bool FCClusterConfParser::IsConfigured(const std::string& cluster) {
   if (LookupCluster(cluster.c_str()) != nullptr) return true;
   std::ifstream conf(ConfFile());
   for (std::string line; GetNextClusterLine(conf, &line);) {
-    if (strcasecmp(NameOnLine(line).c_str(), cluster.c_str()) == 0) return true;
+    if (SameWord(NameOnLine(line), cluster)) return true;
   }
   return false;
 }

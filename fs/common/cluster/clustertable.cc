@@ -1,6 +1,5 @@
 #include "fs/common/cluster/clustertable.h"
 
-#include <strings.h>
 #include <sys/stat.h>
 #include <uriparser/Uri.h>
 
@@ -27,8 +26,6 @@ using Table = FCClusterConfParser;
 
 constexpr int64_t kMaxFuseChunkSize = 256 << 20;
 constexpr char kMappingsKey[] = "hbase.table.namespace.mappings";
-
-bool Is(const std::string& text, const char* other) { return strcasecmp(text.c_str(), other) == 0; }
 
 int64_t Number(const char* value) { return strtoll(value, nullptr, 10); }
 
@@ -66,7 +63,7 @@ constexpr struct {
     // The URI of another file system names no cluster of ours.
     {"fs.default.name", [](Table& table, const char* value) { (void)table.ParseURI(value); }},
     {"fs.kivo.disable.namecache",
-     [](Table& table, const char* value) { table.disableNameCache |= Is(value, "true"); }},
+     [](Table& table, const char* value) { table.disableNameCache |= SameWord(value, "true"); }},
     {"fs.kivo.trace", [](Table&, const char* value) { SetClientTracing(value); }},
     {"fs.kivo.block.size", SetChunkSize},
     {"dfs.block.size",
@@ -79,7 +76,9 @@ constexpr struct {
        if (size > 0 && size <= kMaxFuseChunkSize) table.fuseChunkSize = size;
      }},
     {"fs.kivo.bailout.on.library.mismatch",
-     [](Table& table, const char* value) { table.bailOutOnLibMismatch &= !Is(value, "false"); }},
+     [](Table& table, const char* value) {
+       table.bailOutOnLibMismatch &= !SameWord(value, "false");
+     }},
     {"dfs.umaskmode", SetUmask},
     {"dfs.umask",
      [](Table& table, const char* value) {
@@ -88,10 +87,10 @@ constexpr struct {
     {"fs.kivo.working.dir", [](Table& table, const char* value) { table.workingDir = value; }},
     {"hbase.mappingrule.impl",
      [](Table& table, const char* value) {
-       table.useKivoTableMappingRules = Is(value, "com.kivo.fs.KivoTableMappingRules");
+       table.useKivoTableMappingRules = SameWord(value, "com.kivo.fs.KivoTableMappingRules");
      }},
     {"hbase.available",
-     [](Table& table, const char* value) { table.hbaseAvailable = Is(value, "true"); }},
+     [](Table& table, const char* value) { table.hbaseAvailable = SameWord(value, "true"); }},
 };
 
 }  // namespace
@@ -177,14 +176,14 @@ void FCClusterConfParser::ReadClusters(bool mayBeEmpty) {
 }
 
 void FCClusterConfParser::ApplySetting(const char* name, const char* value) {
-  if (Is(name, kMappingsKey)) {
+  if (SameWord(name, kMappingsKey)) {
     tableMappingRules.reset();
     if (value == nullptr || !useKivoTableMappingRules) return;
     tableMappingRules.emplace(value);
     tableMappingRules->dumpAllRules();
   } else if (value != nullptr) {
     for (const auto& setting : kSettings) {
-      if (Is(name, setting.name)) setting.apply(*this, value);
+      if (SameWord(name, setting.name)) setting.apply(*this, value);
     }
   }
 }
@@ -201,7 +200,7 @@ std::vector<FCClusterConfEntry*> FCClusterConfParser::Entries() {
 FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
   if (cluster == nullptr || *cluster == 0) return nullptr;
   for (FCClusterConfEntry* entry : Entries()) {
-    if (Is(entry->GetClusterName(), cluster)) return entry;
+    if (SameWord(entry->GetClusterName(), cluster)) return entry;
   }
   return nullptr;
 }
@@ -212,7 +211,7 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_
   for (FCClusterConfEntry* entry : Entries()) {
     for (const DIVAHost& diva : entry->GetDIVAHosts()) {
       if (diva.GetPort() != tport) continue;
-      if (Is(diva.GetHostName(), host)) return entry;
+      if (SameWord(diva.GetHostName(), host)) return entry;
       if (!address) address.emplace().parseString(host, false);
       if (diva.ContainsIP(*address)) return entry;
     }
@@ -308,7 +307,7 @@ int FCClusterConfParser::SplitURI(const char* uri, std::string* host, uint16_t* 
   const int number = atoi(text(parts.portText).c_str());
   uriFreeUriMembersA(&parts);
 
-  if (strncasecmp(scheme.c_str(), "kivofs", 6) != 0) return EINVAL;
+  if (!SameWord(scheme.substr(0, 6), "kivofs")) return EINVAL;
   *port = number > 0 && number <= UINT16_MAX ? number : DIVAHost::kDefaultPort;
   return 0;
 }

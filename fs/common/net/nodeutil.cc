@@ -3,7 +3,6 @@
 #include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <net/if.h>
-#include <strings.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -112,7 +111,7 @@ bool IsConnected(const std::string& device) {
 
 bool IsOperational(const std::string& device) {
   std::string state;
-  return ReadDeviceFact(device, "operstate", &state) == 0 && strcasecmp(state.c_str(), "up") == 0;
+  return ReadDeviceFact(device, "operstate", &state) == 0 && SameWord(state, "up");
 }
 
 int GetOneMacAddress(std::array<uint8_t, 6>* mac) {

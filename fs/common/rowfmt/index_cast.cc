@@ -1,6 +1,5 @@
 // A field's value as the key of a secondary index. The conversions must agree with the servers',
 // oddities included: a fraction of ".5" is 5 ms, and a time with seconds needs a fraction.
-#include <strings.h>
 
 #include <clocale>
 #include <cstdio>
@@ -11,6 +10,7 @@
 #include "fs/common/local_time.h"
 #include "fs/common/rowfmt/arena_new.h"
 #include "fs/common/rowfmt/dockeyvalue.h"
+#include "fs/common/words.h"
 #include "fs/proto/dbserver.pb.h"
 
 namespace kivo::fs {
@@ -108,10 +108,10 @@ std::optional<bool> ToBool(const DocValue& v) {
   if (v.type != FIELD_TYPE_UTF8) return {};
   const std::string text = TextOf(v);
   for (const char* word : {"true", "yes", "on", "y", "t", "1"}) {
-    if (strcasecmp(text.c_str(), word) == 0) return true;
+    if (SameWord(text.c_str(), word)) return true;
   }
   for (const char* word : {"false", "no", "off", "n", "f", "0"}) {
-    if (strcasecmp(text.c_str(), word) == 0) return false;
+    if (SameWord(text.c_str(), word)) return false;
   }
   return {};
 }

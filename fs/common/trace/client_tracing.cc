@@ -1,11 +1,10 @@
 #include "fs/common/trace/client_tracing.h"
 
-#include <strings.h>
-
 #include <array>
 
 #include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace_tables.h"
+#include "fs/common/words.h"
 
 namespace kivo::fs {
 namespace {
@@ -28,7 +27,7 @@ static_assert(kClientModules.size() == 36);
 void SetClientTracing(const char* level) {
   if (level == nullptr) return;
   const int named = FindLevel(level);
-  const bool byDefault = strcasecmp(level, "DEFAULT") == 0;
+  const bool byDefault = SameWord(level, "DEFAULT");
   if (named < 0 && !byDefault) return;
   for (const Module module : kClientModules) {
     const auto index = static_cast<size_t>(module);

@@ -1,11 +1,11 @@
 #include "fs/common/trace/trace_tables.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <iterator>
 #include <string_view>
+
+#include "fs/common/words.h"
 
 namespace kivo::fs {
 
@@ -23,13 +23,13 @@ const std::array<const char*, static_cast<size_t>(TraceLevel::Total)> LevelInfo 
 
 int FindModule(const char* name) {
   auto found = std::ranges::find_if(
-      ModuleInfo, [&](const moduleInfo& module) { return strcasecmp(module.name, name) == 0; });
+      ModuleInfo, [&](const moduleInfo& module) { return SameWord(module.name, name); });
   return found == ModuleInfo.end() ? -1 : static_cast<int>(found - ModuleInfo.begin());
 }
 
 int FindLevel(const char* name) {
-  auto found = std::ranges::find_if(
-      LevelInfo, [&](const char* level) { return strcasecmp(level, name) == 0; });
+  auto found =
+      std::ranges::find_if(LevelInfo, [&](const char* level) { return SameWord(level, name); });
   return found == LevelInfo.end() ? -1 : static_cast<int>(found - LevelInfo.begin());
 }
 

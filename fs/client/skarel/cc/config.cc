@@ -1,7 +1,5 @@
 #include "fs/client/skarel/cc/config.h"
 
-#include <strings.h>
-
 #include <charconv>
 #include <limits>
 #include <variant>
@@ -129,8 +127,8 @@ void SkarelConfig::Print(FILE* out) const {
 }
 
 int32_t SkarelConfig::GetBool(const char* value, bool* result) {
-  const bool isTrue = strcasecmp(value, "true") == 0;
-  if (!isTrue && strcasecmp(value, "false") != 0) return EINVAL;
+  const bool isTrue = SameWord(value, "true");
+  if (!isTrue && !SameWord(value, "false")) return EINVAL;
   *result = isTrue;
   return 0;
 }

@@ -1,5 +1,4 @@
 // A daemon starts, connects, and says for whom it acts.
-#include <strings.h>
 
 #include <cstring>
 #include <fstream>
@@ -19,6 +18,7 @@
 #include "fs/common/cluster/clustertable.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/gtrace.h"
+#include "fs/common/words.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/rpc/gtrace_program.h"
 
@@ -119,7 +119,7 @@ KIVO_EXPORT int fuseConnectCluster(const char* cluster, hdfsFS* fs, uint64_t* cl
   if (fs) *fs = nullptr;
   if (IsForkedChild()) return Report(ENOTCONN);
   if (!cluster || !fs) return Report(EINVAL);
-  if (strcasecmp(cluster, "default") == 0) cluster = getDefaultClusterName();
+  if (SameWord(cluster, "default")) cluster = getDefaultClusterName();
   if (!cluster) return Report(ENOENT);
   auto handle = std::make_unique<hdfs_internal>();
   if (int err = GetKivClient(cluster, &handle->client)) return Report(err);

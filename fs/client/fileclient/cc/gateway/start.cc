@@ -1,5 +1,4 @@
 // How a process becomes the gateway: its security, its clusters, its pages and its counters.
-#include <strings.h>
 
 #include <algorithm>
 #include <set>
@@ -18,6 +17,7 @@
 #include "fs/common/cluster/clusterconf.h"
 #include "fs/common/security/security.h"
 #include "fs/common/trace/stats.h"
+#include "fs/common/words.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/security.pb.h"
 
@@ -54,7 +54,7 @@ void QuonTimerInit() {
 }
 
 void GetFileSystem(const char* clusterName, bool isQuon, uint64_t* fs, CallbackFunc cb, void* arg) {
-  const bool isDefault = !clusterName || !*clusterName || strcasecmp(clusterName, "default") == 0;
+  const bool isDefault = !clusterName || !*clusterName || SameWord(clusterName, "default");
   Find(nullptr, {cb, arg}, [=, name = std::string(isDefault ? "" : clusterName)] {
     ClientLease client;
     int err = isDefault ? GetClientFromPath("/", isQuon, &client) : Connect(name, isQuon, &client);

@@ -1,7 +1,5 @@
 #include "fs/client/fileclient/cc/openfile/client_options.h"
 
-#include <strings.h>
-
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
@@ -132,8 +130,8 @@ const Row kDbClientRows[] = {
 int64_t NumberIn(const char* value) { return strtoll(value, nullptr, 10); }
 
 void Apply(const Switch& rule, const char* value, Params* params) {
-  const bool on = strcasecmp(value, "true") == 0;
-  const bool off = strcasecmp(value, "false") == 0;
+  const bool on = SameWord(value, "true");
+  const bool off = SameWord(value, "false");
   if (rule.takes == Switch::kBoth) {
     params->*rule.member = on;
   } else if (on && rule.takes == Switch::kOnOnly) {
@@ -157,7 +155,7 @@ void Apply(const Text& rule, const char* value, Params* params) { params->*rule.
 
 bool ApplyRow(std::span<const Row> rows, const char* key, const char* value, Params* params) {
   for (const Row& row : rows) {
-    if (strcasecmp(key, row.key) != 0) continue;
+    if (!SameWord(key, row.key)) continue;
     std::visit([&](const auto& rule) { Apply(rule, value, params); }, row.rule);
     return true;
   }
@@ -167,9 +165,9 @@ bool ApplyRow(std::span<const Row> rows, const char* key, const char* value, Par
 // Keys that have rules of their own.
 void ApplySpecial(const std::string& key, const char* value, Params* params,
                   InterfaceOptions* options) {
-  const auto is = [&](const char* name) { return strcasecmp(key.c_str(), name) == 0; };
+  const auto is = [&](const char* name) { return SameWord(key, name); };
   if (is("fs.kivo.hardmount")) {
-    if (strcasecmp(value, "false") == 0 && !params->hardMountOverridden) params->hardMount = false;
+    if (SameWord(value, "false") && !params->hardMountOverridden) params->hardMount = false;
   } else if (is("streams.rpc.timeout.ms")) {
     if (NumberIn(value) >= 30'000) params->rpcTimeoutSec = static_cast<int>(NumberIn(value) / 1000);
   } else if (is("fs.kivo.write.idleflush.timeout")) {
@@ -184,7 +182,7 @@ void ApplySpecial(const std::string& key, const char* value, Params* params,
   } else if (is("fs.kivo.stale.client.cleanup.interval")) {
     if (NumberIn(value) >= 1) options->staleClientCleanInt = static_cast<int>(NumberIn(value));
   } else if (is("fs.kivo.quon.direct.tiered.data.read")) {
-    if (strcasecmp(value, "false") == 0) params->quonDirectTieredDataRead = false;
+    if (SameWord(value, "false")) params->quonDirectTieredDataRead = false;
     PrintError("Client direct tiered data read is %s\n",
                params->quonDirectTieredDataRead ? "enabled" : "disabled");
   }
@@ -198,7 +196,7 @@ int parseOptions(const char* coreSitePath, KivClientInitParams* params, Interfac
   // The table of clusters reads the same file, and tells what is wrong with it.
   (void)ReadSiteFile(path, [&](const char* name, const char* value) {
     if (!value) {
-      if (strcasecmp(name, "fs.kivo.high.memory.threshold.percent.to.die") == 0) {
+      if (SameWord(name, "fs.kivo.high.memory.threshold.percent.to.die")) {
         params->highMemoryThresholdPercentageToDie = 20;
       }
       return;

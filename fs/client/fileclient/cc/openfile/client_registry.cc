@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 
-#include <strings.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -28,6 +27,7 @@
 #include "fs/common/thread.h"
 #include "fs/common/trace/gtrace.h"
 #include "fs/common/trace/trace.h"
+#include "fs/common/words.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/rpc/rpc_server.h"
 
@@ -188,7 +188,7 @@ void TellOfUnknown(const std::string& cluster, const char* otherPlaces) {
 }
 constexpr char kNorOthers[] = ", and neither the default cluster nor DNS knows it";
 
-bool IsDefault(const char* host) { return strcasecmp(host, "default") == 0; }
+bool IsDefault(const char* host) { return SameWord(host, "default"); }
 
 // The cluster's client that may still be given out.
 ClientLease ClientInUse(FCClusterConfEntry& entry) {

@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/openfile/paths.h"
 
-#include <strings.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -26,8 +25,9 @@ std::string& WorkingDir() {
 
 const char* parsePath(const char* uri) {
   if (*uri == '/') return uri;
-  if (strncasecmp(uri, "kivofs://", 9) == 0) return strchr(uri + 9, '/');
-  if (strncasecmp(uri, "kivofs:", 7) == 0) return uri + 7;
+  const std::string_view text = uri;
+  if (SameWord(text.substr(0, 9), "kivofs://")) return strchr(uri + 9, '/');
+  if (SameWord(text.substr(0, 7), "kivofs:")) return uri + 7;
   return strstr(uri, "://") ? nullptr : uri;
 }
 

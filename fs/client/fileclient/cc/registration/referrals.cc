@@ -6,9 +6,9 @@
 #include <sys/wait.h>
 
 #include <csignal>
+#include <cstdio>
 #include <mutex>
 #include <span>
-#include <sstream>
 
 #include "fs/common/cluster/install_paths.h"
 #include "fs/common/errors.h"
@@ -87,7 +87,9 @@ ReferralMonitor::~ReferralMonitor() {
 
 void ReferralMonitor::Start(uint64_t fsId) {
   if (extnfsInfoPath_.empty()) {
-    extnfsInfoPath_ = (std::ostringstream() << "/tmp/extnfs" << std::hex << fsId).str();
+    char path[32];  // a stream would group the digits as the host's locale does
+    snprintf(path, sizeof path, "/tmp/extnfs%lx", fsId);
+    extnfsInfoPath_ = path;
   }
   if (referralThrActive.exchange(true)) return;
   if (int err =
