@@ -37,6 +37,7 @@ Task<int> ops::WriteBuffered(Op& op, Inode& inode, uint64_t startOff, std::span<
                              WriteOptions options) {
   const uint64_t length = SizeOf(data);
   if (length > INT_MAX) co_return -EINVAL;
+  if (startOff > INT64_MAX - length) co_return -EFBIG;
   const int mode = inode.fattr(&KivClntFileAttr::mode);
   if (mode & kSetIdBits && mode != inode.modeToKeep_) {
     (void)co_await ClearSetIdBits(op, inode);  // who may write need not be allowed to do this

@@ -234,6 +234,13 @@ TEST_F(FilesTest, ARefusalIsToldByTheOpenFilesThatWroteUntilTheyWriteAgain) {
   EXPECT_EQ(cluster.Contents("/file"), "kept, too");
 }
 
+TEST_F(FilesTest, NoWriteEndsBehindTheLastOffset) {
+  const auto file = Open(OUTPUT_STREAM);
+  EXPECT_EQ(Write(*file, INT64_MAX, "x"), -1);
+  EXPECT_EQ(errno, EFBIG);
+  EXPECT_EQ(file->inode().fileSize(), 0u);
+}
+
 TEST_F(FilesTest, ASyncNeverHidesALoss) {
   FakeClock clock;
   const auto file = Open(OUTPUT_STREAM);

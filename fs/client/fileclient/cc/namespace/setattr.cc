@@ -43,6 +43,7 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
       ((mask & ModeBit) && attr.mode == -1)) {
     co_return EINVAL;
   }
+  if ((mask & TruncateBit) && attr.fileSize > INT64_MAX) co_return EFBIG;
 
   KivClient& client = op.client();
   InodeTab& itab = *client.itab_;
