@@ -1,6 +1,7 @@
 // Calls to a server that speaks the frame format by a codec of its own, and misbehaves at will.
 #include "fs/rpc/rpc_peer.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <linux/filter.h>
 #include <sys/socket.h>
@@ -143,6 +144,18 @@ TEST_F(RpcToPeer, DamagedReply) {
       ASSERT_EQ(Ask(), 0) << at;
     }
   }
+}
+
+// As when somebody mistakes the port.
+TEST_F(RpcToPeer, TheLogTellsOfAnotherProtocol) {
+  peer_.Inject(kProgram, kEcho, Fault::Deliver({.edit = [](std::string* frame) {
+                 *frame = "HTTP/1.1 400 Bad Request\r\n\r\n";
+               }}));
+  testing::internal::CaptureStderr();
+  EXPECT_NE(Ask(), 0);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              testing::HasSubstr(" [127.0.0.1]:" + std::to_string(peer_.port()) +
+                                 " speaks another protocol\n"));
 }
 
 TEST_F(RpcToPeer, PeerGoesAndComesBack) {

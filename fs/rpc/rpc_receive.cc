@@ -162,6 +162,10 @@ bool RpcConnection::ReadFrame() {
   FramePrefix& prefix = frame.prefix;
   if (prefix.Decode(frame.secure, bytes.data())) {
     LogBadLengths(prefix, ip_.toString(), PeerPort());
+    if (peer_ && seenRequests_ + seenReplies_ == 0) {
+      RPC_LOG("What answers at [%s]:%u speaks another protocol", ip_.toString().c_str(),
+              PeerPort());
+    }
     CloseConnection(E2BIG);
     return false;
   }

@@ -108,8 +108,12 @@ int32_t SkarelConfig::SetConfigParam(const char* key, const char* value) {
   }
   for (const Setting& setting : Setting::All()) {
     if (setting.key != key) continue;
-    return std::visit([&](auto member) { return setting.Set(*this, member, value); },
-                      setting.member);
+    const int err =
+        std::visit([&](auto member) { return setting.Set(*this, member, value); }, setting.member);
+    if (err != 0) {
+      PrintError("SkarelConfig::SetConfigParam param %s, invalid value %s\n", key, value);
+    }
+    return err;
   }
   PrintError("SkarelConfig invalid param_name %s (value %s)\n", key, value);
   return EINVAL;

@@ -1,9 +1,12 @@
 #include "fs/client/skarel/cc/config.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace kivo::fs {
 namespace {
+
+using testing::HasSubstr;
 
 std::string Printed(const SkarelConfig& config) {
   testing::internal::CaptureStdout();
@@ -58,17 +61,16 @@ TEST(StreamSettings, RefuseBadValuesAndStayAsTheyWere) {
       {"buffer.memory", "00000000000000000001", "cannot be a long"},
       {"fetch.min.bytes", "00000000001", "cannot be an int"},
       {"auto.offset.reset", "Latest", "Latest is invalid (latest/earliest/none)"},
-      {"fetch.min.bytes", "2147483648", ""},
-      {"fetch.min.bytes", "-1", ""},
-      {"message.max.bytes", "1000000001", ""},
-      {"enable.auto.commit", "0", ""},
+      {"fetch.min.bytes", "2147483648", "param fetch.min.bytes, invalid value 2147483648"},
+      {"fetch.min.bytes", "-1", "param fetch.min.bytes, invalid value -1"},
+      {"message.max.bytes", "1000000001", "param message.max.bytes, invalid value 1000000001"},
+      {"enable.auto.commit", "0", "param enable.auto.commit, invalid value 0"},
   };
   for (const auto& [key, value, said] : cases) {
     SkarelConfig config;
     testing::internal::CaptureStderr();
     EXPECT_EQ(config.SetConfigParam(key, value), EINVAL) << value;
-    const std::string text = testing::internal::GetCapturedStderr();
-    EXPECT_TRUE(*said ? text.ends_with(said + std::string("\n")) : text.empty()) << text;
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(said + std::string("\n")));
     EXPECT_EQ(Printed(config), Printed(SkarelConfig()));
   }
 }
