@@ -5,6 +5,7 @@ import java.util.Arrays;
  * Writes a file of several chunks, lists its directory, renames it and reads it back.
  *
  * <pre>
+ * cmake --preset dev
  * cmake --build build/dev --target KivoClient kivo_java_api
  * export CLASSPATH=build/dev/jars/kivo_java_api.jar:.
  * javac -d . examples/FilesDemo.java

@@ -115,7 +115,10 @@ typedef struct {
                    uint64_t* mtime, uint64_t* size, uint32_t* itype, GniFid* fid,
                    const GniCreds* creds, GniCallbackFunc cb, void* arg);
   /* [Q] Puts the file on the servers' disks. With something to verify it confirms the file, and
-   * then reaches none of its chunks: sync once without, first. */
+   * then reaches none of its chunks: sync once without, first.
+   * When a write without `waitForFlush` has failed, every sync by fid tells so until the file's
+   * last handle is closed, and the handle's further writes fail, too, until a sync by it has told.
+   */
   void (*syncFileAndConfirm)(uint64_t h, const GniFid* fid, const GniFid* verifyParent,
                              int64_t verifyBlocks, uint64_t* lblocks, uint64_t* nblocks,
                              uint64_t* mtime, uint64_t* size, GniCallbackFunc cb, void* arg);

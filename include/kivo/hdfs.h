@@ -80,8 +80,9 @@ void hdfsFreeBuilder(struct hdfsBuilder* bld);
 /* ---- Files */
 
 /* Flags: O_RDONLY; O_WRONLY or O_RDWR, which make the file or empty it; with O_APPEND what it holds
- * stays, and writes go on at its end. No other flag counts, not even O_EXCL. A new file comes with
- * the directories above it that are missing. Its mode is 0777 less the site file's dfs.umaskmode,
+ * stays, and writes begin at the end that it has then. So two handles that append at a time
+ * overwrite each other: share one. No other flag counts, not even O_EXCL. A new file comes with the
+ * directories above it that are missing. Its mode is 0777 less the site file's dfs.umaskmode,
  * whatever the process's umask. The chunk size is 0 or a multiple of 64 KiB; the other two numbers
  * are accepted, and change nothing. */
 hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
@@ -96,7 +97,9 @@ int hdfsCloseFile(hdfsFS fs, hdfsFile file);
 int hdfsSeek(hdfsFS fs, hdfsFile file, tOffset desiredPos);
 tOffset hdfsTell(hdfsFS fs, hdfsFile file);
 
-/* How many bytes there were: fewer than asked for only at the end of the file, 0 behind it. */
+/* How many bytes there were: fewer than asked for only at the end of the file, 0 behind it. What
+ * another process appends meanwhile is there once this one opens the file again, or asks for its
+ * size by hdfsGetPathInfo, whose answer may be five seconds old. */
 tSize hdfsRead(hdfsFS fs, hdfsFile file, void* buffer, tSize length);
 /* Gives `length`, or -1. Only a flush or the close tells whether the cluster has the bytes. */
 tSize hdfsWrite(hdfsFS fs, hdfsFile file, const void* buffer, tSize length);
@@ -221,7 +224,8 @@ tOffset hdfsGetUsed(hdfsFS fs);
 
 /* ---- Attributes */
 
-/* NULL leaves the owner or the group as it is, and so does 0 a time. */
+/* NULL leaves the owner or the group as it is, and so does 0 a time. A time before 1970 or after
+ * February 2106 becomes the nearest in between. */
 int hdfsChown(hdfsFS fs, const char* path, const char* owner, const char* group);
 int hdfsChmod(hdfsFS fs, const char* path, short mode);
 int hdfsUtime(hdfsFS fs, const char* path, tTime mtime, tTime atime);

@@ -56,6 +56,10 @@
  *   streams.consumer.default.stream                    whose topics and groups are listed
  *   streams.negativeoffset.record.on.eof     false     offset -1001 tells a partition's end
  *
+ * The automatic commit covers every message that a poll has returned, also the one that the program
+ * is still working on: if it crashes after that commit, nobody gets that message again. A program
+ * that must lose none turns enable.auto.commit off and commits itself.
+ *
  * With "latest" a consumer gets what is sent after it has subscribed. Without a group.id that goes
  * for topics and partitions that are made later, too, but new topics that match a pattern are read
  * from where they end when it notices them. A group misses nothing from a partition's first commit
@@ -153,7 +157,7 @@ int32_t streams_producer_record_destroy(streams_producer_record_t pr);
 /* The callback comes once. When the producer refuses the record it comes inside the call, with
  * partition -1, and the call returns the same code: E2BIG for a value that is too long, ENOMEM for
  * a full buffer without `block`, EPERM for a topic that the stream does not make by itself, EINVAL
- * for a stream that is not there and ENOENT for a table that is no stream. */
+ * where the path has no stream. */
 int32_t streams_producer_send(streams_producer_t producer, streams_producer_record_t record,
                               streams_producer_cb cb, void* cb_ctx);
 int32_t streams_producer_send_v10(streams_producer_t producer, streams_producer_record_t record,
