@@ -81,6 +81,10 @@ class RpcBinding {
   // Whether the peer runs on this host, reached at an address of the host itself.
   bool IsPeerOnSameHost() const { return peerLocal_ && !(flags() & 2); }
 
+  // Whether it is late with the answer to a call that has lent it memory (RpcLoan), and that was
+  // given up. It should be lent no more meanwhile: a frozen one keeps all that it gets.
+  bool HasLoans() const { return hasLoans_.load(std::memory_order_relaxed); }
+
   // Whether the flags of a binding contradict each other.
   static constexpr bool RedFlags(uint32_t flags) {
     return (flags & 0x0c) == 0x0c || (flags & 0x06) == 0x06 || (flags & 0x18) == 0x18;
@@ -208,6 +212,7 @@ class RpcBinding {
   bool peerLocal_ = false;
 
   std::atomic<uint32_t> flags_ = 0;
+  std::atomic<bool> hasLoans_ = false;
   std::atomic<uint16_t> cookie_ = 0;
   std::atomic<uint16_t> rdmaPort_ = 0;
   std::atomic<RdmaEndPointBase*> rdmaEndPoint_ = nullptr;

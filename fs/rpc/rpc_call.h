@@ -21,9 +21,11 @@
 #include <sys/uio.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <cstdio>
 #include <functional>
+#include <memory>
 #include <span>
 #include <string>
 #include <utility>
@@ -46,7 +48,8 @@ class RpcWorkArea;
 struct DIVARpcStats;
 struct externalPorts_t;
 
-// Added to a procedure number: the call waits for its reply without end.
+// Added to a procedure number: the call waits for its reply without end. One that lends memory
+// (RpcCallOptions::loan) only tells the server so.
 inline constexpr uint16_t kRpcNeverTimesOut = 0x8000;
 
 // Supplies the buffers for a reply's bulk data, once the reply message has been parsed and the
@@ -56,6 +59,15 @@ using RpcIovSetupCallback = std::span<const iovec> (*)(void* arg, uint32_t dataL
 
 // Takes the bytes of a reply that its caller does not want parsed. Same thread, same rule.
 using JavaEnvAllocCallback = void (*)(int length, const uint8_t* bytes, void* arg);
+
+// Memory that a request has named, and that a server on this host reads or writes by itself. After
+// a call without an answer it may do so still: a frozen one comes to the request when it wakes up.
+struct RpcLoan {
+  using Clock = std::chrono::steady_clock;
+  bool IsOver() const { return Clock::now() >= end.load(); }
+
+  std::atomic<Clock::time_point> end = Clock::time_point::max();  // as long as nobody knows
+};
 
 // What a call may have besides its two messages. The buffers and the vectors that list them stay
 // the caller's, and stay as they are until the call has ended.
@@ -84,9 +96,12 @@ struct RpcCallOptions {
   // Set before the call ends if its request has not left, or not whole: no server acts on it.
   bool* neverSent = nullptr;
 
+  // For a request that lends memory: set before the call ends, if the server may use that still.
+  std::shared_ptr<const RpcLoan>* loan = nullptr;
+
   // Once it is set, the call ends within a tenth of a second or so, also one that would wait
-  // without end. Only one whose memory the peer may still use goes on. The flag stays until the
-  // call has ended.
+  // without end. Only one whose memory the peer may still use, without a loan, goes on. The flag
+  // stays until the call has ended.
   const std::atomic<bool>* stop = nullptr;
 };
 

@@ -54,6 +54,12 @@ void RpcConnection::NotifyConnected() {
   peer_->ConnectionStands(this);
 }
 
+void RpcConnection::SocketFailed(int err) {
+  CloseConnection(err);
+  // The peer has ended it, or has gone; but what a frozen one never accepted, the kernel resets.
+  if (seenReplies_ > 0 && (err == ECONNRESET || err == EPIPE)) peer_->EndLoans(0);
+}
+
 void RpcConnection::CloseConnection(int err) {
   if (closed()) return;
   RPC_TRACE(3, "Closing connection [%s], binding %p, sock %d, err %d", ip_.toString().c_str(),

@@ -127,6 +127,7 @@ class RpcConnection final : public SocketHandler, public ListNode<struct NewlyAc
   bool closed() const { return !socket_; }
   uint16_t PeerPort() const;  // of the socket, for log lines
   void NotifyConnected();
+  void SocketFailed(int err);
   size_t WeightOf(const RpcCallContext& call) const;
   void EndCall(RpcWorkArea* wa, int err);
 

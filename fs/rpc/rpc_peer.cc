@@ -24,7 +24,8 @@ namespace {
 // a later one, and only so does the caller come back to the server as a new binding.
 bool MayLendMemory(const RpcPeer& peer, const RpcWorkArea& wa) {
   constexpr uint16_t kOldFileRead = 22, kFileRead = 122;  // only their messages tell
-  if (!peer.rdmaEndPoint() || wa.isReply_) return false;
+  // What lies in a loan is not offered by RDMA as well.
+  if (!peer.rdmaEndPoint() || wa.isReply_ || wa.options.loan) return false;
   return wa.options.hasRdmaPayload ||
          (wa.programId == FileServerProgramId &&
           (wa.procedureId == kOldFileRead || wa.procedureId == kFileRead));
@@ -53,9 +54,11 @@ void RpcPeer::NewCallCB(RpcWorkArea* wa) {
 
 void RpcPeer::NewCall(RpcWorkArea* wa) {
   module_.CountNewCall();
-  wa->doNotTimeout_ = doNotTimeout_ || (wa->procedureId & kRpcNeverTimesOut);
+  const bool isMarked = wa->procedureId & kRpcNeverTimesOut;
+  wa->doNotTimeout_ = doNotTimeout_ || isMarked;
   wa->procedureId &= ~kRpcNeverTimesOut;
-  if (!wa->doNotTimeout_ && connectState_ != Program) {
+  const bool timesOut = !doNotTimeout_ && (!isMarked || wa->options.loan);
+  if (timesOut && connectState_ != Program) {
     uint64_t millis = wa->options.timeoutSeconds * uint64_t{1000};
     if (millis == 0 && connectState_ != Connected)
       millis = std::max(0, connectTimeoutMillis_.load());
@@ -71,8 +74,8 @@ void RpcPeer::ConnectToPeer(RpcWorkArea* wa) {
   if (const uint32_t threshold = inactiveThreshold100Millis_) {
     const auto now = Clock::now();
     const auto rested = now - std::exchange(lastRequest_, now);
-    if (!anon_ && connectState_ == Connected && calls_.empty() && contexts_ == 0 &&
-        rested > std::chrono::milliseconds(100) * threshold) {
+    if (!anon_ && connectState_ == Connected && calls_.empty() && loans_.empty() &&
+        contexts_ == 0 && rested > std::chrono::milliseconds(100) * threshold) {
       CloseAllConnections(ECONNRESET);
     }
   }
@@ -219,9 +222,32 @@ bool RpcPeer::AbandonsMemory(const RpcWorkArea& wa) {
 
 void RpcPeer::GiveUp(RpcWorkArea* wa, int err) {
   SetRpcDebugState();
-  if (calls_.Find(wa->callId) == wa) calls_.Remove(wa);
+  if (calls_.Remove(wa)) KeepLoan(*wa);
   for (const auto& conn : connections_) conn->DiscardData(wa);
   module_.Complete(wa, err);
+}
+
+void RpcPeer::KeepLoan(const RpcWorkArea& wa) {
+  if (!wa.options.loan) return;
+  const auto loan = std::make_shared<RpcLoan>();
+  *wa.options.loan = loan;
+  const bool wasStopped = wa.options.stop && *wa.options.stop;
+  loans_.push_back({wa.callId, wa.conn, wasStopped, loan});
+  if (!wasStopped) hasLoans_ = true;
+}
+
+void RpcPeer::EndLoans(uint32_t answered) {
+  // What came on a connection that has closed gets no answer any more, but may be under way: for as
+  // long as a disk hangs.
+  constexpr std::chrono::hours kLongestRequest(1);
+  const auto now = RpcLoan::Clock::now();
+  std::erase_if(loans_, [&](const Loan& lent) {
+    const bool isAnswered = lent.callId == answered;
+    if (!isAnswered && lent.conn) return false;
+    lent.loan->end = isAnswered ? now : now + kLongestRequest;
+    return true;
+  });
+  hasLoans_ = !std::ranges::all_of(loans_, &Loan::wasStopped);
 }
 
 void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
@@ -259,10 +285,14 @@ void RpcPeer::ConnectionClosed(RpcConnection* closed, int err) {
   bool abandonsMemory = false;
   calls_.TakeIf([&](RpcWorkArea* wa) {
     if (wa->conn != closed) return false;
+    KeepLoan(*wa);
     abandonsMemory |= MayLendMemory(*this, *wa);
     module_.Complete(wa, ErrorOfSentCall(err));
     return true;
   });
+  for (Loan& lent : loans_) {
+    if (lent.conn == closed) lent.conn = nullptr;
+  }
   if (abandonsMemory && !connections_.empty()) return CloseAllConnections(ECONNRESET);
   // As far as the best of the others has come.
   connectState_ = Disconnect;

@@ -110,6 +110,10 @@ class RpcPeer final : public RpcBinding,
   void TimeoutCall(RpcWorkArea* wa);
   // Ends it with ECANCELED, if no connection has to close for that. Else it goes on.
   void StopCall(RpcWorkArea* wa);
+  // The call ends without its reply. If it has lent memory, the peer may use that still.
+  void KeepLoan(const RpcWorkArea& wa);
+  // The peer is awake: it has answered that call, or another one or closed a connection (0).
+  void EndLoans(uint32_t answered);
   // Lets the connections take what waits.
   void Transmit();
 
@@ -186,6 +190,13 @@ class RpcPeer final : public RpcBinding,
   uint32_t nextCallId_ = 0;
   List<RpcWorkArea, InRpcQueue> queue_;  // calls that no connection has taken, oldest first
   CallTable calls_;                      // calls that wait for their reply
+  struct Loan {
+    uint32_t callId;
+    const RpcConnection* conn;  // null once it has closed
+    bool wasStopped;            // by its caller: the peer need not be late
+    std::shared_ptr<RpcLoan> loan;
+  };
+  std::vector<Loan> loans_;  // of calls that ended without their reply
   std::vector<std::unique_ptr<RpcConnection>> connections_;
   size_t nextXmitPeer_ = 0;    // the connection that took the last calls
   int contexts_ = 0;           // calls of the peer that are being served

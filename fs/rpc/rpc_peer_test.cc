@@ -13,6 +13,7 @@
 #include "fs/common/errors.h"
 #include "fs/rpc/test_module.h"
 #include "testing/clock/clock.h"
+#include "testing/eventually.h"
 #include "testing/frame_socket.h"
 #include "testing/scripted_peer.h"
 
@@ -250,6 +251,38 @@ TEST_F(RpcToPeer, StoppedCallsEndAndDisturbNoOther) {
   EXPECT_EQ(stopped({.stop = &stop}), 0) << "its reply is quicker than the look at the flag";
   EXPECT_EQ(Ask(), 0);
   EXPECT_EQ(peer_.connections(), 1);
+}
+
+TEST_F(RpcToPeer, TellsHowLongMemoryIsLent) {
+  ASSERT_EQ(Ask(), 0);
+  const auto lend = [this](Fault fault) {
+    peer_.Inject(kProgram, kEcho, std::move(fault));
+    std::shared_ptr<const RpcLoan> loan;
+    EXPECT_EQ(RpcThr::SendRequest(binding_, kProgram, kEcho | kRpcNeverTimesOut, &request_, &reply_,
+                                  {.timeoutSeconds = 1, .loan = &loan}),
+              ETIMEDOUT);
+    return loan;
+  };
+  const auto late = lend(Fault::Delay(milliseconds(2000)));
+  EXPECT_TRUE(binding_->HasLoans());
+  EXPECT_TRUE(Eventually([&] { return late->IsOver(); }));
+  EXPECT_FALSE(binding_->HasLoans());
+
+  const auto lost = lend(Fault::Ignore());
+  ASSERT_EQ(Ask(), 0);
+  EXPECT_TRUE(binding_->HasLoans()) << "the peer may have begun with the others";
+  RpcThr::CloseBinding(binding_);
+  AdvanceClock(std::chrono::hours(1));
+  EXPECT_FALSE(lost->IsOver()) << "it may be frozen since then";
+  ASSERT_EQ(Ask(), 0);
+  EXPECT_FALSE(binding_->HasLoans());
+
+  const auto gone = lend(Fault::Ignore());
+  peer_.Stop();
+  EXPECT_TRUE(Eventually([&] { return !binding_->HasLoans(); }));
+  for (const auto& loan : {lost, gone}) EXPECT_FALSE(loan->IsOver()) << "it may be at work on it";
+  AdvanceClock(std::chrono::hours(1));
+  for (const auto& loan : {lost, gone}) EXPECT_TRUE(loan->IsOver());
 }
 
 // As if the socket's host had lost its power: nothing is acknowledged any more.

@@ -87,7 +87,7 @@ void RpcConnection::Receive() {
       ReceiveLater();
       break;
     }
-    if (int err = Read(&drained)) CloseConnection(err);
+    if (int err = Read(&drained)) SocketFailed(err);
   }
   in_.Rest();
 }
@@ -288,6 +288,8 @@ void RpcConnection::HandOver(std::unique_ptr<RpcCallContext> call,
 }
 
 int RpcConnection::ReplyArrived(const Frame& frame, const RpcHeader& header) {
+  const bool isOfEpoch = header.epoch() == peer_->epoch_;  // else of another binding, or too late
+  if (!peer_->loans_.empty()) peer_->EndLoans(isOfEpoch ? header.callid() : 0);
   bool rejected = header.program_proc() >> 16 == ReservedProgramId;
   int err = rejected ? RpcProgram::GetErrorFromReservedProc(header.program_proc()) : 0;
   if (rejected && err != ENOSYS) {  // no call of ours can succeed now
@@ -302,7 +304,7 @@ int RpcConnection::ReplyArrived(const Frame& frame, const RpcHeader& header) {
     return 0;
   }
   if (frame.prefix.encrypted) peer_->TakeNextSessionKey(header);
-  RpcWorkArea* wa = header.epoch() == peer_->epoch_ ? peer_->calls_.Find(header.callid()) : nullptr;
+  RpcWorkArea* wa = isOfEpoch ? peer_->calls_.Find(header.callid()) : nullptr;
   if (!wa) {  // too late
     RPC_TRACE(1, "Dropping reply, seqno %lu binding epoch %u hdr epoch %u connid %u sock %d",
               header.sequence(), peer_->epoch_, header.epoch(), myConnId_, socket_.get());
@@ -311,6 +313,7 @@ int RpcConnection::ReplyArrived(const Frame& frame, const RpcHeader& header) {
   peer_->calls_.Remove(wa);
   if (wa->seqNo != header.sequence() || (frame.secure && wa->connId != header.connid())) {
     RPC_LOG("Wrong call, closing connection");
+    peer_->KeepLoan(*wa);
     EndCall(wa, EFAULT);
     return EFAULT;
   }

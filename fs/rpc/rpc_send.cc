@@ -118,7 +118,7 @@ bool RpcConnection::SendBatch() {
   full_ = err == EAGAIN;
   if (err && !full_) {
     RPC_LOG("ntrw: Hard error %d, sock %d ", err, socket_.get());
-    CloseConnection(err);
+    SocketFailed(err);
   }
   return err == 0;
 }
