@@ -185,6 +185,18 @@ TEST_F(WriteBackTest, SendsBytesInEveryForm) {
   }
 }
 
+TEST_F(WriteBackTest, LendsNoPagesThatTheWriterHasBack) {
+  Create("shared");
+  TakeRequests();
+  const PageSet page(1);
+  memset(page[0], 'x', BlockSize);
+  EXPECT_EQ(Write(0, page.vecs(), BlockSize, {.flushInline = true}), 0);
+  const auto requests = TakeRequests();
+  ASSERT_EQ(requests.size(), 1);
+  EXPECT_FALSE(requests[0].isremote());
+  EXPECT_NE(requests[0].blockinfo(0).shmiov(0).base() / BlockSize, shmem.GetPageIndex(page[0]));
+}
+
 // What was written later wins, and whoever reads or waits sees all that was written before.
 TEST_F(WriteBackTest, KeepsTheOrderOfWrites) {
   Fail(FileWriteMCProc, Fault::Delay(std::chrono::milliseconds(50)));

@@ -44,11 +44,17 @@ int ClusterLenToAdd(const ChunkWrite& write) {
 
 int PagesOf(int bytes) { return (bytes + kBlockSize - 1) / kBlockSize; }
 
-// The writer's vectors that hold the next bytes.
-int CountPieces(const ChunkWrite& write, int length) {
+// Whether the next bytes can be sent from where the writer has them. A server on this host may read
+// shared memory long after it seemed to have failed, when the writer has other bytes there.
+bool CanBorrow(const ChunkWrite& write, int length) {
   int pieces = 0;
-  write.data->ForEachPiece(write.dataStart, length, [&](void*, size_t) { return ++pieces > 0; });
-  return pieces;
+  bool isShared = false;
+  write.data->ForEachPiece(write.dataStart, length, [&](void* bytes, size_t size) {
+    uint32_t offset;
+    isShared = shmem.Locate(bytes, size, &offset);
+    return ++pieces < kMaxDirectIov && !isShared;
+  });
+  return pieces < kMaxDirectIov && !isShared;
 }
 
 // One piece of memory holds a request: its blocks are many, and another thread frees them.
@@ -121,7 +127,7 @@ void KivClntWriteBuffer::AddCluster(ChunkWrite* write, const WriteOptions& optio
   const bool canCompress = options.useInCompressType ? options.canCompress
                                                      : inode_->fattr(&KivClntFileAttr::canCompress);
   const int length = ClusterLenToAdd(*write);
-  direct = direct && !canCompress && CountPieces(*write, length) < kMaxDirectIov;
+  direct = direct && !canCompress && CanBorrow(*write, length);
   if (!direct) {
     const int pages = PagesOf(ctotal_) + PagesOf(write->clusterOff % BlockSize + length);
     pages_.Grow(pages <= kFewPages ? kFewPages : kStagingPages);
@@ -312,13 +318,10 @@ Task<int> KivClntWriteBuffer::Flush(Op& op) {
 Task<int> KivClntWriteBuffer::Send(Op& op) {
   Fidmap& fidmap = *op.client().fidmap_;
   const std::span<const iovec> data = std::span(sendIOV_).first(nsendiov_);
-  bool mayBeRead = false;  // still, by a server that failed
   int err = 0;
   for (bool isRetry = false; err == 0; isRetry = true) {
-    bool releaseShmPages;
     err = co_await ops::DoWriteRPC(op, *inode_, writeReq_, allPagesFromShm_, data, offsetInPrimary_,
-                                   &releaseShmPages);
-    mayBeRead |= !releaseShmPages;
+                                   /*releaseShmPages=*/nullptr);
     if (err != ESTALE || isRetry) break;
 
     // The chunk may lie elsewhere by now.
@@ -327,7 +330,6 @@ Task<int> KivClntWriteBuffer::Send(Op& op) {
     err = co_await fidmap.GetFidForOffset(op, *inode_, offsetInPrimary_, Fidmap::IsUpdate, &fid);
     if (err == 0) fid.Put(writeReq_->mutable_fid());
   }
-  if (mayBeRead) pages_.Abandon();
   co_return std::abs(err);
 }
 
