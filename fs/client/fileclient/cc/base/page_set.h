@@ -61,12 +61,6 @@ class PageSet {
     numShared_ -= shared;
   }
 
-  // Gives up pages in shared memory: somebody else may use them still.
-  void Abandon() {
-    shmem.SetAside(vecs().first(numShared_));
-    pages_.erase(pages_.begin(), pages_.begin() + std::exchange(numShared_, 0));
-  }
-
  private:
   std::vector<iovec> pages_;  // the first ones are in shared memory
   int numShared_ = 0;

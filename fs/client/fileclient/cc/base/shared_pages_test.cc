@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <sys/shm.h>
 
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/base/large_page_pool.h"
@@ -7,30 +6,29 @@
 namespace kivo::fs {
 namespace {
 
-TEST(Shmem, PagesThatAServerMayUseComeBackWhenItHasLeft) {
+TEST(Shmem, NobodyGetsPagesThatAServerMayUse) {
   FakeClock clock;
   Shmem segment;
   ASSERT_EQ(segment.Init(4, 0, 0), 0);
   iovec pages[4];
-  const auto allocLater = [&] {
-    clock.Advance(std::chrono::seconds(2));
-    return segment.AllocIov(pages);
-  };
   ASSERT_TRUE(segment.AllocIov(pages));
-  segment.SetAside(pages);
-  EXPECT_FALSE(allocLater());  // it may not have come to the request yet
-  void* server = shmat(segment.GetShmid(), nullptr, 0);
-  EXPECT_FALSE(allocLater());
-  shmdt(server);
-  EXPECT_TRUE(allocLater());
-
-  // One that stays has long ended what it was asked for.
-  server = shmat(segment.GetShmid(), nullptr, 0);
-  segment.SetAside(pages);
-  EXPECT_FALSE(allocLater());
-  clock.Advance(std::chrono::minutes(5));
-  EXPECT_TRUE(allocLater());
-  shmdt(server);
+  const auto allocLater = [&](size_t count) {
+    clock.Advance(std::chrono::seconds(1));
+    return segment.AllocIov(std::span(pages).first(count));
+  };
+  // The end of one page and the beginning of the next, then all of that one to another server.
+  auto* const second = segment.GetShmBase() + Shmem::kPageSize;
+  const iovec both[] = {{second - 1, 2}, {second, 0}}, one[] = {{second, Shmem::kPageSize}};
+  const auto first = std::make_shared<RpcLoan>(), other = std::make_shared<RpcLoan>();
+  segment.Lend(both, first);
+  segment.Lend(one, other);
+  segment.FreeIov(pages);
+  EXPECT_FALSE(allocLater(3));
+  first->end = RpcLoan::Clock::now();
+  EXPECT_FALSE(allocLater(4));
+  EXPECT_TRUE(allocLater(3));
+  other->end = RpcLoan::Clock::now();
+  EXPECT_TRUE(allocLater(1));
 }
 
 TEST(LargePagePool, LendsTheLastPageFirstAndTakesBackOnlyItsOwn) {

@@ -68,6 +68,7 @@ int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
 
 void* Shmem::AllocPage() {
   std::lock_guard lock(mtx_);
+  TakeBackLoans();
   if (avail_.empty()) return nullptr;
   void* const page = avail_.back();
   avail_.pop_back();
@@ -76,6 +77,7 @@ void* Shmem::AllocPage() {
 
 void* Shmem::AllocRAPage() {
   std::lock_guard lock(mtx_);
+  TakeBackLoans();
   if (avail_.empty() || availRAPages_ <= 0) return nullptr;
   --availRAPages_;
   void* const page = avail_.back();
@@ -83,43 +85,43 @@ void* Shmem::AllocRAPage() {
   return page;
 }
 
+void Shmem::Free(void* page) { (lent_.contains(page) ? setAside_ : avail_).push_back(page); }
+
 void Shmem::FreePage(void* page) {
   std::lock_guard lock(mtx_);
-  avail_.push_back(page);
+  Free(page);
 }
 
 void Shmem::FreeRAPage(void* page) {
   std::lock_guard lock(mtx_);
-  avail_.push_back(page);
+  Free(page);
   ++availRAPages_;
 }
 
-// Only we have it attached, and not just because no server has come to it yet.
-bool Shmem::HaveServersLeft() const {
-  shmid_ds state;
-  return shmctl(shmid_, IPC_STAT, &state) == 0 && state.shm_nattch == 1 && state.shm_dtime != 0;
-}
-
-void Shmem::SetAside(std::span<const iovec> iov) {
+void Shmem::Lend(std::span<const iovec> bytes, const std::shared_ptr<const RpcLoan>& loan) {
   std::lock_guard lock(mtx_);
-  for (const iovec& page : iov) setAside_.push_back({page.iov_base, NowSecs()});
-  lastLooked_ = 0;
+  for (const iovec& piece : bytes) {
+    std::byte* const begin = static_cast<std::byte*>(piece.iov_base);
+    std::byte* page = base_ + GetPageIndex(begin) * kPageSize;
+    for (; page < begin + piece.iov_len; page += kPageSize) lent_.emplace(page, loan);
+  }
 }
 
-void Shmem::TakeBackIfFree() {
-  constexpr uint32_t kLongestRequestSecs = 300;
+void Shmem::TakeBackLoans() {
+  if (lent_.empty()) return;
   const uint32_t now = NowSecs();
   if (std::exchange(lastLooked_, now) == now) return;
-  const bool haveLeft = HaveServersLeft();
-  while (!setAside_.empty() && (haveLeft || now - setAside_.front().since >= kLongestRequestSecs)) {
-    avail_.push_back(setAside_.front().page);
-    setAside_.pop_front();
-  }
+  if (std::erase_if(lent_, [](const auto& lent) { return lent.second->IsOver(); }) == 0) return;
+  std::erase_if(setAside_, [this](void* page) {
+    if (lent_.contains(page)) return false;
+    avail_.push_back(page);
+    return true;
+  });
 }
 
 bool Shmem::AllocIov(std::span<iovec> iov, size_t spare) {
   std::lock_guard lock(mtx_);
-  if (!setAside_.empty()) TakeBackIfFree();
+  TakeBackLoans();
   if (avail_.size() < iov.size() + spare) return false;
   // In the order in which they were freed, so that neighbours stay one piece.
   auto page = avail_.end() - iov.size();
@@ -132,7 +134,7 @@ void Shmem::FreeIov(std::span<iovec> iov) {
   std::lock_guard lock(mtx_);
   for (iovec& entry : iov) {
     if (!entry.iov_base) return;
-    avail_.push_back(entry.iov_base);
+    Free(entry.iov_base);
     entry.iov_base = nullptr;
   }
 }

@@ -6,10 +6,13 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <deque>
+#include <memory>
 #include <mutex>
 #include <span>
+#include <unordered_map>
 #include <vector>
+
+#include "fs/rpc/rpc_call.h"
 
 namespace kivo::fs {
 
@@ -35,10 +38,9 @@ class Shmem {
   // Takes them back up to the first vector without one, and empties the vectors.
   void FreeIov(std::span<iovec> iov);
 
-  // A server whose connection closed in the middle of a request may use its pages still, unless it
-  // has left the segment. Such pages are set aside until all servers have, or for some minutes.
-  bool HaveServersLeft() const;
-  void SetAside(std::span<const iovec> iov);
+  // A server may use the pages of these bytes still, after a request without an answer. Whoever has
+  // them may go on and free them, but nobody gets them before the loan is over.
+  void Lend(std::span<const iovec> bytes, const std::shared_ptr<const RpcLoan>& loan);
 
   // What the segment is to others: its id, and where in it some bytes lie. False when they lie
   // elsewhere, or too far behind for a message to say.
@@ -71,13 +73,11 @@ class Shmem {
   std::mutex mtx_;            // guards what follows
   std::vector<void*> avail_;  // the free pages; the last one freed goes first
   int availRAPages_ = 0;
-  struct Aside {
-    void* page;
-    uint32_t since;  // in seconds
-  };
-  std::deque<Aside> setAside_;  // the longest first
-  uint32_t lastLooked_ = 0;     // whether they are free, in seconds
-  void TakeBackIfFree();
+  std::unordered_multimap<void*, std::shared_ptr<const RpcLoan>> lent_;  // by page
+  std::vector<void*> setAside_;  // freed while they were lent
+  uint32_t lastLooked_ = 0;      // whether loans are over, in seconds
+  void Free(void* page);
+  void TakeBackLoans();
 };
 
 // The process's own. Never destroyed: threads use it to the end.

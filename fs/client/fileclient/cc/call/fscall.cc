@@ -142,7 +142,8 @@ Task<int> JudgeRefusal(Op& op, const FsCall& call, int status) {
 }  // namespace
 
 bool MayHaveBeenCarriedOut(int err) {
-  return MayHaveArrived(err) && !KivoTicketErr(err) && err != kErrAuthenticateAgain &&
+  // One that is not there at all never got it.
+  return err != 0 && err != ECONNREFUSED && !KivoTicketErr(err) && err != kErrAuthenticateAgain &&
          err != ENOSYS;
 }
 

@@ -71,10 +71,8 @@ struct FsReply {
   bool neverSent = false;    // it has not left this host, see RpcCallOptions
 };
 
-// Whether the server may be at work on a try that the transport says has failed. Only one that is
-// not there at all never got it.
-constexpr bool MayHaveArrived(int err) { return err != 0 && err != ECONNREFUSED; }
-// Whether it may have done what was asked.
+// Whether the server may have done what was asked, though the transport says that the try has
+// failed.
 bool MayHaveBeenCarriedOut(int err);
 
 // Sends one try.

@@ -9,8 +9,8 @@
 
 namespace kivo::fs {
 
-// Sends one. `isLocal`: the server reaches the request's pages in shared memory. As long as it may
-// do so, nobody else gets them.
+// Sends one. `isLocal`: the server reaches the request's pages in shared memory. If it may do so
+// still when the try has ended, the options' loan tells, and Shmem::Lend keeps them from others.
 template <class Request, class Response>
 Task<int> SendTry(Op& op, const FsTry& attempt, bool isLocal, Request* request, Response* response,
                   const RpcCallOptions& options, Here here = Here::current()) {
@@ -19,11 +19,6 @@ Task<int> SendTry(Op& op, const FsTry& attempt, bool isLocal, Request* request, 
   const uint16_t procedure = attempt.procedure | (isLocal ? kRpcNeverTimesOut : 0);
   return Send(op, attempt.binding, FileServerProgramId, procedure, request, response, options,
               here);
-}
-
-// Whether the server may do so still, after a try that ended with that error of the transport.
-inline bool MayUsePagesStill(bool wasLocal, int err) {
-  return wasLocal && MayHaveArrived(err) && !shmem.HaveServersLeft();
 }
 
 // Of a part of `bytes` that begins at `inBlock` of its block.

@@ -1,9 +1,12 @@
 // Whole files: written and read back, synced, sealed on the wire; and those without a name.
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <future>
 #include <random>
 
 #include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/base/page_set.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
@@ -11,9 +14,12 @@
 #include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rpc_binding.h"
+#include "testing/clock/clock.h"
 #include "testing/cluster/bare_user.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/eventually.h"
 #include "testing/seal.h"
 
 namespace kivo::fs {
@@ -418,6 +424,61 @@ INSTANTIATE_TEST_SUITE_P(All, ApartTest,
                          testing::Values(std::pair(FileReadMCProc, EINVAL),
                                          std::pair(FileWriteMCProc, EIDRM),
                                          std::pair(FileWriteMCProc, kErrServerRetry)));
+
+struct LateServerTest : FilesTest {
+  LateServerTest() : FilesTest({.servers = 2, .replicas = 2, .chunkSize = kChunk}) {}
+
+  // All that are left, with a mark on them.
+  static std::vector<PageSet> Borrow() {
+    std::vector<PageSet> pages;
+    for (PageSet page(1); page.isShared(); page = PageSet(1)) {
+      memset(page[0], 'p', BlockSize);
+      pages.push_back(std::move(page));
+    }
+    return pages;
+  }
+};
+
+// It is silent for ten minutes, and then does what it was asked for in shared memory.
+TEST_F(LateServerTest, HarmsNoBytesOfOthers) {
+  RpcBinding::timeoutSeconds_ = 5;
+  const std::string bytes = Bytes(kChunk);
+  const auto file = Open(READ_WRITE_STREAM);
+  std::unique_ptr<InodePlus> reader;
+  const std::function<bool()> steps[] = {
+      [&] { return Write(*file, 0, bytes) == int{kChunk} && file->flushBuffers() == 0; },
+      [&] { return Read(*file, 0, kChunk) == bytes; },
+      [&] {
+        std::string got(kChunk, 0);
+        return reader->read(got.data(), kChunk) == int{kChunk} && got == bytes;
+      }};
+  ASSERT_TRUE(steps[0]());
+  const size_t total = Borrow().size();
+  for (const auto& step : steps) {
+    size_t kept = 0;
+    for (const int late : {0, 1}) {
+      reader = Open(INPUT_STREAM);
+      cluster.server(late).Freeze();
+      std::future<bool> good = std::async(std::launch::async, step);
+      while (good.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready) {
+        AdvanceClock(std::chrono::milliseconds(100));
+      }
+      EXPECT_TRUE(good.get());
+      reader.reset();
+      AdvanceClock(std::chrono::minutes(10));
+      const std::vector<PageSet> others = Borrow();
+      kept += total - others.size();
+      cluster.server(late).Thaw();
+      EXPECT_TRUE(Eventually([&] { return others.size() + Borrow().size() == total; }));
+      for (const PageSet& page : others) {
+        const std::string_view there(reinterpret_cast<char*>(page[0]), BlockSize);
+        ASSERT_EQ(there.find_first_not_of('p'), there.npos);
+      }
+      EXPECT_TRUE(cluster.Contents("/file") == bytes);
+    }
+    EXPECT_GT(kept, 0) << &step - steps;
+  }
+}
 
 struct HugeChunkTest : FilesTest {
   HugeChunkTest() : FilesTest({.chunkSize = uint64_t{1} << 63}) {}

@@ -19,7 +19,8 @@ class LocalOffer {
  public:
   bool IsPossible(const RpcBinding& server) const {
     // Once refused, no other port of the server is tried either.
-    return configuredLocalIO && server.IsPeerOnSameHost() && !refusedBy_ && !IsApart(server);
+    return configuredLocalIO && server.IsPeerOnSameHost() && !server.HasLoans() && !refusedBy_ &&
+           !IsApart(server);
   }
 
   // After each try. Says in `reply` if the request is to go by TCP at once.

@@ -138,6 +138,29 @@ TEST_P(RdmaOfferTest, AServerThatComesLateFindsThePagesClosed) {
   EXPECT_EQ(FreePages(), freePages);
 }
 
+// A read that a server of this host puts into shared memory by itself ends alone.
+TEST_P(RdmaOfferTest, ASlowReadOnThisHostLeavesTheConnection) {
+  configuredLocalIO = true;
+  std::atomic<int> slow = -1, next = -2;
+  cluster->Inject(kFileServers, FileReadMCProc, {EIO, [&](Call& call) {
+                                                   slow = call.connection;
+                                                   call.delivery.silent = true;
+                                                 }});
+  cluster->Inject(kFileServers, FileReadMCProc, {0, [&](Call& call) { next = call.connection; }});
+  std::string bytes = standin::RandomBytes(kSize), into(kSize, 0);
+  ASSERT_EQ(file->pwrite(0, bytes.data(), kSize), static_cast<int>(kSize));
+  ASSERT_EQ(file->flushBuffers(), 0);
+  RpcBinding::timeoutSeconds_ = 2;
+  const iovec to{into.data(), kSize};
+  bool eof;
+  EXPECT_EQ(client->ReadRPC(file->inode(), 0, {&to, 1}, &eof), static_cast<int>(kSize));
+  EXPECT_EQ(into, bytes);
+  EXPECT_EQ(slow, next);
+  const auto sent = cluster->requests<ReadFileRequest>(kFileServers, FileReadMCProc);
+  EXPECT_FALSE(sent.end()[-2].isremote());
+  EXPECT_TRUE(sent.back().isremote());
+}
+
 TEST_P(RdmaOfferTest, BlocksComePackedOrEachOnItsPage) {
   std::string bytes = standin::RandomBytes(kSize);
   memset(&bytes[BlockSize], 0, BlockSize);

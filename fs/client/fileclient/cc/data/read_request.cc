@@ -135,7 +135,9 @@ class PieceReader {
     isLocal_ = attempt.numTries == 0 && !request_.retryingoncrcfailure() && !options_.forceRemote &&
                local_.IsPossible(*attempt.binding) && BorrowPages(true, 0);
     const bool offersRdma = !isLocal_ && OfferRdma(op, attempt);
-    RpcCallOptions options{.encryptProtobuf = encrypt_ && !isLocal_};
+    std::shared_ptr<const RpcLoan> loan;
+    RpcCallOptions options{.encryptProtobuf = encrypt_ && !isLocal_,
+                           .loan = isLocal_ ? &loan : nullptr};
     if (!isLocal_) {
       if (encrypt_ && asksForEncryption_) request_.set_wiresecurityenabled(true);
       options.iovSetup = [](void* self, uint32_t length, bool hasRdmaPayload) {
@@ -146,8 +148,8 @@ class PieceReader {
     }
     const int err = co_await SendTry(op, attempt, isLocal_, &request_, &response_, options);
     bool lost = false;
-    if (MayUsePagesStill(isLocal_, err)) {
-      pages_.Abandon();
+    if (loan) {
+      shmem.Lend(SharedPages(), loan);
       lost = isDirect_;
       if (lost) *options_.buffersLost = true;
     }

@@ -113,14 +113,16 @@ class PieceWriter {
   // ---- Sending
 
   Task<FsReply> Try(Op& op, const FsTry& attempt) {
-    isLocal_ = allPagesFromShm_ && local_.IsPossible(*attempt.binding);
+    isLocal_ = attempt.numTries == 0 && allPagesFromShm_ && local_.IsPossible(*attempt.binding);
     (void)co_await op.RenewCredentials(request_.mutable_creds());
     response_.Clear();
     asked_ = op.client().itab_->Now();
     request_.clear_datakey();
     request_.clear_encryptedlength();
     request_.clear_rdmabaseaddr();
-    RpcCallOptions options{.encryptProtobuf = encrypt_ && !isLocal_};
+    std::shared_ptr<const RpcLoan> loan;
+    RpcCallOptions options{.encryptProtobuf = encrypt_ && !isLocal_,
+                           .loan = isLocal_ ? &loan : nullptr};
     if (options.encryptProtobuf) {
       if (int err = Seal(*attempt.binding)) co_return FsReply{err, 0, /*last=*/true};
     }
@@ -128,6 +130,10 @@ class PieceWriter {
     options.hasRdmaPayload = !isLocal_ && OfferRdma(op, attempt);
     FsReply reply{.isUncounted = options.hasRdmaPayload && encrypt_};
     reply.err = co_await SendTry(op, attempt, isLocal_, &request_, &response_, options);
+    if (loan) {
+      shmem.Lend(data_, loan);
+      if (releaseShmPages_) *releaseShmPages_ = false;
+    }
     if (reply.err == 0) reply.status = response_.status();
     if (options.hasRdmaPayload) {
       (void)co_await rdma_.End(op, attempt, &reply);
@@ -178,7 +184,6 @@ class PieceWriter {
       reply->isRepeated = !std::exchange(wasPartial_, true);
       reply->status = EIO;
     }
-    if (releaseShmPages_ && MayUsePagesStill(isLocal_, reply->err)) *releaseShmPages_ = false;
     // The server may have got other bytes than those that were checked in here, or they are no
     // longer the same: then no other try helps.
     reply->last = isSpoilt_ = reply->status == kErrServerRetry && !AreBytesTheSame();

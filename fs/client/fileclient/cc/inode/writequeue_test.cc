@@ -69,10 +69,10 @@ TEST(Shmem, LendsPagesThatTheDaemonsGroupReaches) {
   shared.Grow(20);
   EXPECT_FALSE(isShared(shared));
   EXPECT_TRUE(isShared(PageSet(16)));
-  shared.Abandon();
-  EXPECT_EQ(shared.size(), 17);
+  shmem.Lend(shared.vecs().first(3), std::make_shared<RpcLoan>());
   shared = PageSet();
   EXPECT_FALSE(isShared(PageSet(17)));
+  EXPECT_TRUE(isShared(PageSet(16)));
 }
 
 }  // namespace

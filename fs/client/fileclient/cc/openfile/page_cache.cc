@@ -50,13 +50,12 @@ Task<int> PageRun::Fill(Op& op, Inode& inode) {
     }
     const std::span<const iovec> into = cut.empty() ? pages.vecs() : cut;
     const int got = co_await ReadLatest(op, inode, start, into, &version, options);
-    if (!std::exchange(lost, false)) {
+    if (!std::exchange(lost, false) || op.IsStopped()) {
       if (got < 0) KTRACE(Client, Err, "StartOff %lu readSize %zu error %d", start, size, got);
       valid = std::max(0, got);
       fetchedAt = NowMillis();
       co_return got;
     }
-    pages.Abandon();
     pages = PageSet::ToKeep(PagesFor(start, size));
     options.forceRemote = true;
   }
