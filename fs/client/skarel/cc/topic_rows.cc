@@ -75,8 +75,7 @@ int AskMaxSeqNums(Inode& table, StringRef topic, SkarelTopicMetaEntry* entry) {
   op.Enter(table.client());
   const size_t count = entry->feedids_size();
   if (count <= 1) return op.Wait(Parallel(op, count, 1, askOne));
-  return op.StartAndWait(QueueOf(table.primaryFid_), Parallel(op, count, kSideBySide, askOne),
-                         /*asIfWaiting=*/true);
+  return op.StartAndWait(QueueOf(table.primaryFid_), Parallel(op, count, kSideBySide, askOne));
 }
 
 }  // namespace

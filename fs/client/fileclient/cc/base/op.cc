@@ -95,10 +95,10 @@ void Op::Ended(void* driver, int result) {
   op->callback_.func(op->callback_.arg, result);
 }
 
-int Op::StartAndWait(uint32_t home, Task<int> task, bool asIfWaiting) {
+int Op::StartAndWait(uint32_t home, Task<int> task) {
   if (KivoThreadPool::IsOnClientQueue()) return EDEADLK;
   const auto sleep = [&](Driver& thread) -> Task<int> {
-    const StartOptions options{.asIfWaiting = asIfWaiting, .stop = StopsWith::Current()};
+    const StartOptions options{.asIfWaiting = true, .stop = StopsWith::Current()};
     co_return co_await thread.Park(
         [&] { Start(home, std::move(task), &Driver::Wake, &thread, options); });
   };

@@ -79,8 +79,8 @@ class Op : public Driver {
   // Runs it here until it first has to wait, then on the queue `home`. cb(arg, result) comes once,
   // there or inside this call, and may free the Op or use it again. The client stays until then.
   void Start(uint32_t home, Task<int> task, CallbackFunc cb, void* arg, StartOptions options = {});
-  // Starts it, and sleeps until it has ended. EDEADLK as for Wait.
-  [[nodiscard]] int StartAndWait(uint32_t home, Task<int> task, bool asIfWaiting = false);
+  // Starts it with the rules of a blocking call, and sleeps until its end. EDEADLK as for Wait.
+  [[nodiscard]] int StartAndWait(uint32_t home, Task<int> task);
   // The callback for an Op made by `new` whose result nobody wants; its argument is the Op.
   static void Delete(void* op, int);
 

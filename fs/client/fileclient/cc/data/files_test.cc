@@ -199,6 +199,22 @@ TEST_F(FilesTest, ASyncOfASmallFileIsOneRequest) {
   EXPECT_EQ(cluster.calls(FileServerProgramId, GetFidMapProc), 0u);
 }
 
+// Also where blocking calls run on the file's queue.
+TEST_F(FilesTest, AServerMayAskForAnotherTryAtOnce) {
+  const std::string bytes = Bytes(1000);
+  for (const bool onQueue : {false, true}) {
+    g_useAsyncDataProcs = onQueue;
+    const auto file = Open(READ_WRITE_STREAM);
+    for (const int procedure : {FileWriteMCProc, FileReadMCProc}) {
+      Fail(procedure, Fault::Status(kErrQuickRetry));
+    }
+    EXPECT_EQ(Write(*file, 0, bytes), 1000);
+    EXPECT_EQ(file->flushBuffers(), 0);
+    EXPECT_TRUE(Read(*file, 0, 1000) == bytes) << onQueue;
+  }
+  g_useAsyncDataProcs = false;
+}
+
 TEST_F(FilesTest, ARefusedWriteIsToldOnceMore) {
   const auto file = Open(OUTPUT_STREAM);
   for (int flushes = 0; flushes < 2; ++flushes) {

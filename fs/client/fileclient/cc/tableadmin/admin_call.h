@@ -32,7 +32,7 @@ template <class Ask>
   constexpr size_t kMostAtOnce = 128;
   Op op;
   op.Enter(client);
-  return op.StartAndWait(QueueOf(table), Parallel(op, n, kMostAtOnce, ask), /*asIfWaiting=*/true);
+  return op.StartAndWait(QueueOf(table), Parallel(op, n, kMostAtOnce, ask));
 }
 
 }  // namespace kivo::fs
