@@ -31,7 +31,6 @@ Task<int> DivaAccess::SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure
     err = co_await SendOnce(op, *diva, program, procedure, exchange, status);
   }
   if (err == 0) {
-    if (!needsMaster) answerMillis_ = NowMillis() - start;
     outageTold_ = false;
     if (unanswered_ != 0) {
       const uint32_t unanswered = unanswered_.exchange(0);
@@ -69,10 +68,12 @@ RpcBinding* DivaAccess::DivaBut(std::span<const RpcBinding* const> asked) const 
 
 // A service that is merely slow gets the time that it needs: to ask it again and again would only
 // make it slower.
-uint32_t DivaAccess::FewSeconds() const {
+int DivaAccess::FewSeconds(const DivaPolicy& policy) const {
   const int ofOthers = RpcBinding::timeoutSeconds_;
-  const auto twiceTheLast = static_cast<int>(answerMillis_ / 500);
-  return std::clamp(twiceTheLast, std::clamp(ofOthers / 20, 1, 5), std::clamp(ofOthers / 4, 1, 25));
+  const int least = policy.isAboutUser ? 10 : std::clamp(ofOthers / 20, 1, 5);
+  const int most = policy.givesUpSoon ? std::min(25, ofOthers) : ofOthers;
+  const auto twiceTheLast = static_cast<int>(answerMillis_[policy.isAboutUser] / 500);
+  return std::min(std::max(twiceTheLast, least), most);
 }
 
 // False when the clusters file should be looked at first.

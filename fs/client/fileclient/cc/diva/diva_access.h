@@ -124,7 +124,7 @@ class DivaAccess {
   [[nodiscard]] int DeleteSnapshot(uint32_t snapshotId, const CredentialsMsg& userCreds);
 
   // A user as the cluster knows him, by name or else by uid: his ids, his name and, when this
-  // process may act for him, the leave to do so. With `canDoWithout` it waits a few seconds for
+  // process may act for him, the leave to do so. With `canDoWithout` it waits some seconds for
   // each DIVA at most. EAGAIN, ESRCH or EROFS when none was there to answer.
   [[nodiscard]] int GetUserInfoFromDIVA(const char* username, uint32_t uid, currentUserInfo* user,
                                         bool canDoWithout = false);
@@ -165,7 +165,7 @@ class DivaAccess {
   // The current DIVA, or another one that was not asked yet; null when there is none.
   RpcBinding* DivaBut(std::span<const RpcBinding* const> asked) const;
   // How long one may take to answer while others could do so in its place.
-  uint32_t FewSeconds() const;
+  int FewSeconds(const DivaPolicy& policy) const;
   // Sends it to *diva, or to the current one if that is null.
   Task<int> SendReqToDIVA(Op& op, uint16_t program, uint16_t procedure, const Exchange& exchange,
                           bool needsMaster, RpcBinding** diva, int* status);
@@ -187,8 +187,9 @@ class DivaAccess {
 
   // Requests since the last answer. The log tells of the first, and of their number at the end.
   std::atomic<uint32_t> unanswered_ = 0;
-  std::atomic<uint64_t> answerMillis_ = 0;  // how long the last answer took that any could give
-  std::atomic<bool> outageTold_ = false;    // that no DIVA is usable
+  std::atomic<bool> outageTold_ = false;  // that no DIVA is usable
+  // How long the last answer took that any could give. Those about users have the second.
+  std::atomic<uint64_t> answerMillis_[2] = {};
 
   mutable std::mutex divaMtx_;  // guards what follows
   DivaTable table_;

@@ -213,8 +213,10 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
   }
   bool needsMaster = policy.needsMaster;
   // The first round of a question that any DIVA can answer, and the DIVAs that it has been to.
-  bool isFirstRound =
-      policy.anyCanAnswer && !client_.isKvStoreClient && DivaBut(std::array{DivaBut({})});
+  // There is none where each would have as long as in the next.
+  const bool isQuicker = policy.givesUpSoon || FewSeconds(policy) < RpcBinding::timeoutSeconds_;
+  bool isFirstRound = policy.anyCanAnswer && isQuicker && !client_.isKvStoreClient &&
+                      DivaBut(std::array{DivaBut({})});
   std::vector<const RpcBinding*> asked;
   bool allDivasChecked = false;
   int numTries = 0;
@@ -236,7 +238,8 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
       }
       asked.push_back(diva);
     }
-    exchange.timeoutSeconds = policy.givesUpSoon || hurriesOn ? FewSeconds() : 0;
+    exchange.timeoutSeconds = policy.givesUpSoon || hurriesOn ? FewSeconds(policy) : 0;
+    const uint64_t start = NowMillis();
     int status;
     const int err = co_await SendReqToDIVA(op, policy.program, policy.procedure, exchange,
                                            needsMaster, &diva, &status);
@@ -251,6 +254,9 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
       if (isWorthATry) continue;
     }
     const Answer answer = Judge(policy, err, status);
+    if (err == 0 && answer == Answer::kFinal && policy.anyCanAnswer && !needsMaster) {
+      answerMillis_[policy.isAboutUser] = NowMillis() - start;
+    }
     // Of a series of tries without an answer the first is told, and each that ends its request.
     if (answer != Answer::kNone || unanswered_ <= 1) {
       Log(policy, exchange, answer, diva, err, status, isHardMount());

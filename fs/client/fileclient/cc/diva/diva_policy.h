@@ -24,6 +24,7 @@ struct DivaPolicy {
   // A question for which every DIVA has the answer. At first each has a few seconds for it, so that
   // a silent one holds nobody up. One that is slow is not blamed, and has its time later.
   bool anyCanAnswer = false;
+  bool isAboutUser = false;  // one that takes longer where users come from a slow directory
 
   // ---- More answers that are worth another try
 

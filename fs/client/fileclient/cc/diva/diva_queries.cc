@@ -221,6 +221,7 @@ int DivaAccess::GetUserInfoFromDIVA(const char* username, uint32_t uid, currentU
   const DivaPolicy policy{.procedure = diva::ResolveUserProc,
                           .name = "ResolveUser",
                           .anyCanAnswer = true,
+                          .isAboutUser = true,
                           .retryLater = true,
                           .maxNotReadySecs = 9,
                           .givesUpSoon = canDoWithout,
@@ -258,7 +259,7 @@ int DivaAccess::GetUserCredsFromDIVA(const char* username, const char* groupname
     return status == ENOENT ? 0 : status;
   };
   DivaPolicy policy = PlainDivaPolicy(DivaProgramId, diva::ResolveCredsProc, /*needsMaster=*/false);
-  policy.anyCanAnswer = true;
+  policy.anyCanAnswer = policy.isAboutUser = true;
   int err = Call(policy, request, &response, getStatus);
   if (err == 0) err = response.status();
   if (err != 0) return Unresolved(err);

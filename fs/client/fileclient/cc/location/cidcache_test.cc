@@ -177,6 +177,14 @@ TEST_F(ThreeDivas, ASilentOneHoldsUpNoQuestionThatTheOthersCanAnswer) {
 }
 
 TEST_F(ThreeDivas, SlowOnesAreAskedOnceMoreAndThenGivenTheirTime) {
+  // Users may come from a slow directory, which says nothing of containers.
+  cluster.Inject(DivaProgramId, diva::ResolveUserProc,
+                 Fault::Delay(std::chrono::milliseconds(1500)), Procedures::kAlways);
+  currentUserInfo user;
+  for (const bool canDoWithout : {false, true}) {
+    EXPECT_EQ(divas.GetUserInfoFromDIVA("root", 0, &user, canDoWithout), 0);
+  }
+  EXPECT_EQ(cluster.calls(DivaProgramId, diva::ResolveUserProc), 2u);
   cluster.Inject(DivaProgramId, diva::ContainerLookupProc,
                  Fault::Delay(std::chrono::milliseconds(1500)), Procedures::kAlways);
   EXPECT_EQ(LookUp(), 0);
@@ -186,6 +194,10 @@ TEST_F(ThreeDivas, SlowOnesAreAskedOnceMoreAndThenGivenTheirTime) {
   EXPECT_EQ(divas.getClusterInfo(&response, /*diskUsageOnly=*/true), 0);
   EXPECT_EQ(LookUp(), 0);
   EXPECT_EQ(lookups(), 5u);
+  // Nor are they hurried where the time-out is short.
+  RpcBinding::timeoutSeconds_ = 4;
+  EXPECT_EQ(LookUp(), 0);
+  EXPECT_EQ(lookups(), 6u);
 }
 
 TEST_F(CidCacheTest, OneThreadLooksUpForAllWhoAsk) {
