@@ -14,11 +14,14 @@
 namespace kivo::fs {
 namespace {
 
-// While one asks, and when no answer comes, the old one is good for so long.
+// While one asks, which takes that long if the location service is silent, the old one is good for
+// the others.
+constexpr uint64_t kAskingMillis = 30'000;
+// When no answer comes, the old one is good for so long.
 constexpr uint64_t kGraceMillis = 5000;
 constexpr uint64_t kJustNowMillis = 1000;
 // While the location service is silent, it is tried so often.
-constexpr uint64_t kSilenceMillis = 30'000;
+constexpr uint64_t kSilenceMillis = 60'000;
 // It is asked again about a name, or by this host about anybody, that was not known.
 constexpr uint64_t kUnknownHereMillis = 2000;
 
@@ -73,7 +76,7 @@ bool UidCache::Update(currentUserInfo* user, bool needsMsg, bool mayAsk) {
   if (!mayAsk) return false;
   // One thread asks; the others go on with what was good a moment ago.
   if (found != users_.end() && known && (!needsMsg || !known->encryptedImpersonationMsg.empty())) {
-    found->second = GoodFor(*known, kGraceMillis);
+    found->second = GoodFor(*known, kAskingMillis);
   }
   if (silentUntil_ != 0) silentUntil_ = EndOfSilence();
   const uint64_t resets = resets_;
@@ -90,18 +93,19 @@ bool UidCache::Update(currentUserInfo* user, bool needsMsg, bool mayAsk) {
     old.isAwaited = IsSilence(err);
     answer = GoodFor(std::move(old), kGraceMillis);
   }
-  Keep(key, answer, resets);
-  known = std::move(answer);
+  known = Keep(key, answer, resets);
   return true;
 }
 
-void UidCache::Keep(const Key& key, const UserPtr& user, uint64_t resets) {
-  if (LifetimeMillis() == 0) return;
+// Returns the youngest answer: somebody else may have got a new one while this was on its way.
+UidCache::UserPtr UidCache::Keep(const Key& key, const UserPtr& user, uint64_t resets) {
+  if (LifetimeMillis() == 0) return user;
   std::lock_guard lock(mutex_);
   oldUsers_.Drop(users_, [&](const UserPtr& known) { return !IsYoung(known.get(), false); });
-  if (resets != resets_) return;
+  if (resets != resets_) return user;
   UserPtr& last = users_[key];
   if (!last || last->answer <= user->answer) last = user;
+  return last;
 }
 
 bool UidCache::Doubt(const currentUserInfo& user) {
@@ -161,7 +165,7 @@ std::shared_ptr<const KnownUser> UidCache::Ask(uint32_t uid, const std::string& 
   const uint64_t resets = resets_;
   UserPtr user = Fetch(key, /*canDoWithout=*/false, err);
   if (!user || !user->exists) return nullptr;
-  Keep(key, user, resets);
+  (void)Keep(key, user, resets);
   return user;
 }
 

@@ -69,7 +69,7 @@ class UidCache {
   static Key KeyOf(const currentUserInfo& user);
   static UserPtr GoodFor(KnownUser user, uint64_t millis);
   UserPtr Fetch(const Key& key, bool canDoWithout, int* err);
-  void Keep(const Key& key, const UserPtr& user, uint64_t resets);
+  UserPtr Keep(const Key& key, const UserPtr& user, uint64_t resets);
 
   KivClient& client_;
   const uint64_t id_;  // no other cache of the process ever has it

@@ -2,12 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/fake_clock.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/proto/diva.pb.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/eventually.h"
 #include "testing/system/footprint.h"
 
 namespace kivo::fs {
@@ -126,6 +129,19 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   EXPECT_EQ(user.known->encryptedImpersonationMsg, "youngest");
   EXPECT_EQ(asks(), 1u);
 
+  // Who gets no answer has what another was told meanwhile.
+  cache.Doubt(user);
+  fail({EOPNOTSUPP,
+        [](standin::Call& call) { call.delivery.delay = std::chrono::milliseconds(300); }});
+  std::jthread late([&] { EXPECT_TRUE(update()); });
+  ASSERT_TRUE(Eventually([&] { return asks() == 1; }));
+  giveLeave("quicker");
+  other = {};
+  EXPECT_TRUE(cache.Update(&other, /*needsMsg=*/true, /*mayAsk=*/true));
+  late.join();
+  EXPECT_EQ(user.known->encryptedImpersonationMsg, "quicker");
+  EXPECT_EQ(asks(), 1u);
+
   // What another was told since may have ended, too.
   int err;
   EXPECT_TRUE(cache.Ask(0, {}, &err));
@@ -150,7 +166,7 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
     clock.Advance(std::chrono::seconds(2));
   }
 
-  // While the location service is silent, one look-up in 30 seconds asks whether it is back. Who
+  // While the location service is silent, one look-up a minute asks whether it is back. Who
   // has no good leave asks every 5 seconds.
   cache.resetCache();
   currentUserInfo first, second{.userID = 1}, old{.userID = 2};
@@ -162,7 +178,7 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
   cluster.Inject(DivaProgramId, diva::ResolveUserProc, Fault::Status(ESRCH), cluster.kAlways);
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(use(first) + use(second), 1u);
-    clock.Advance(std::chrono::milliseconds(29'999));
+    clock.Advance(std::chrono::milliseconds(59'999));
     EXPECT_EQ(use(first) + use(second), 0u);
     clock.Advance(std::chrono::milliseconds(1));
   }
