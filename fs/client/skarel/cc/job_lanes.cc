@@ -16,8 +16,8 @@ constexpr size_t kThreads = 16;
 constexpr size_t kMostThreads = 1024;
 constexpr size_t kMostAtPlace = 8;
 // A silent server may lead hundreds of containers. Once there are many turns at all places
-// together, a place has only one at a time, and from twice as many on those that are stuck go on
-// counting.
+// together, a place has only one at a time, for all consumers, and from twice as many on those that
+// are stuck go on counting. As many may be at unknown places.
 constexpr size_t kManyAtPlaces = 256;
 
 }  // namespace
@@ -73,8 +73,11 @@ JobLanes::Threads& JobLanes::Threads::Named(const char* name) {
 }
 
 void JobLanes::Threads::LetIn(Asked* asked, Turns* turns) {
-  while (!asked->waiting.empty() &&
-         asked->counted.size() < (numAtPlaces_ < kManyAtPlaces ? kMostAtPlace : 1)) {
+  const auto most = [this](const Turn& turn) {
+    if (!turn.place.client) return kManyAtPlaces;
+    return numAtPlaces_ < kManyAtPlaces ? kMostAtPlace : 1;
+  };
+  while (!asked->waiting.empty() && asked->counted.size() < most(*asked->waiting.front())) {
     ++numAtPlaces_;
     asked->counted.push_back(asked->waiting.front().get());
     turns->push_back(std::move(asked->waiting.front()));
@@ -83,10 +86,10 @@ void JobLanes::Threads::LetIn(Asked* asked, Turns* turns) {
 }
 
 void JobLanes::Threads::Enter(std::unique_ptr<Turn> turn) {
-  if (!turn->place.client) return Start(std::move(turn));
   Turns turns;
   {
     std::lock_guard lock(mutex_);
+    if (numAtPlaces_ >= kManyAtPlaces) turn->place.consumer = nullptr;
     Asked& asked = asked_[turn->place];
     asked.waiting.push_back(std::move(turn));
     LetIn(&asked, &turns);
@@ -108,7 +111,6 @@ void JobLanes::Threads::Start(std::unique_ptr<Turn> turn) {
 }
 
 void JobLanes::Threads::Ended(const Turn& turn) {
-  if (!turn.place.client) return;
   Turns turns;
   {
     std::lock_guard lock(mutex_);

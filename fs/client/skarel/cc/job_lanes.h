@@ -18,11 +18,12 @@ namespace kivo::fs {
 class KivClient;
 
 // Whom a lane's jobs ask, and what for: lanes with different purposes are counted apart, so that no
-// heartbeat waits for a request to the group, and no commit for either.
+// heartbeat waits for a request to the group, no commit for either, and no look-up that the cache
+// can answer for a scan.
 struct JobPlace {
-  enum Purpose { kAny, kGroup, kHeartbeats };
+  enum Purpose { kAny, kGroup, kHeartbeats, kScans };
 
-  KivClient* client = nullptr;  // null for an unknown place, which has no limit
+  KivClient* client = nullptr;  // null for an unknown place
   uint32_t cid = 0;
   Purpose purpose = kAny;
   // The consumer whose callbacks the jobs may wait for. Only its own are counted together then.

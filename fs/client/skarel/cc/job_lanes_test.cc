@@ -94,14 +94,23 @@ TEST_F(LanesAtAPlace, ASilentServerOfManyContainersLeavesOthersAThread) {
     answers.acquire();
     ++ended;
   };
-  for (uint32_t i = 1; i <= kPlaces * kLanes; ++i) {
-    lanes->Run(lanes, {client, i}, ask, {client, stream.cid + i % kPlaces + 1});
+  const std::function<JobPlace(uint32_t)> places[] = {
+      [&](uint32_t lane) { return JobPlace{client, stream.cid + lane % kPlaces + 1}; },
+      [&](uint32_t lane) {  // of a consumer each
+        return JobPlace{client, stream.cid + 1, JobPlace::kAny, lanes.get() + lane};
+      },
+      [](uint32_t) { return JobPlace{}; },
+  };
+  for (const auto& place : places) {
+    SCOPED_TRACE(&place - places);
+    ended = 0;
+    for (uint32_t i = 1; i <= kPlaces * kLanes; ++i) lanes->Run(lanes, {client, i}, ask, place(i));
+    std::atomic<bool> isHeard = false;
+    lanes->Run(lanes, {client, 0}, [&] { isHeard = true; }, {client, stream.cid});
+    EXPECT_TRUE(Eventually([&] { return isHeard.load(); }));
+    answers.release(kPlaces * kLanes);
+    EXPECT_TRUE(Eventually([&] { return isHeard && ended == kPlaces * kLanes; }));
   }
-  std::atomic<bool> isHeard = false;
-  lanes->Run(lanes, {client, 0}, [&] { isHeard = true; }, {client, stream.cid});
-  EXPECT_TRUE(Eventually([&] { return isHeard.load(); }));
-  answers.release(kPlaces * kLanes);
-  EXPECT_TRUE(Eventually([&] { return isHeard && ended == kPlaces * kLanes; }));
 }
 
 // Such as the commits of a stream that come faster than they are stored.

@@ -193,7 +193,8 @@ void MessageFetcher::Decode(FetcherWorkItem* call) {
         if (listener.ActAsUser(stream->kivClient(), &identity) != 0) return;
         (void)stream->inode().UpdateSchema();  // else the next reply asks again
       };
-      partitions_.RunJob({feed.stream.get(), Partitions::kSchema}, update);
+      partitions_.RunRead({feed.stream.get(), Partitions::kSchema}, update,
+                          {&client_, feed.stream->fid().cid, JobPlace::kScans});
     }
     // Behind the last tablet there is none, so its end key ends the scan.
     if ((reply.nextkey().empty() && asked.isLastTablet) || reply.nextkey() >= feed.endKey) {

@@ -247,4 +247,8 @@ void Partitions::RunJob(JobLanes::Lane lane, std::function<void()> job, const Jo
   jobs_.Run(listener_.shared_from_this(), lane, std::move(job), place);
 }
 
+void Partitions::RunRead(JobLanes::Lane lane, std::function<void()> job, const JobPlace& place) {
+  reads_.Run(listener_.shared_from_this(), lane, std::move(job), place);
+}
+
 }  // namespace kivo::fs

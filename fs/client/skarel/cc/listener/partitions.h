@@ -97,7 +97,7 @@ class Partitions {
   void FindOvertaken(StringRef stream, const std::set<std::string, std::less<>>& dealt);
 
   // Runs a job that may wait for a server, and holds the consumer until then.
-  void RunJob(JobLanes::Lane lane, std::function<void()> job, const JobPlace& place = {});
+  void RunJob(JobLanes::Lane lane, std::function<void()> job, const JobPlace& place);
 
  private:
   friend class MessageFetcher;
@@ -136,6 +136,9 @@ class Partitions {
   void Charge(FeedBuffer& feed, int64_t memory);
   void DropRows(FeedBuffer& feed);
   void AddFeedToHasDataList(FeedBuffer& feed);
+  // RunJob for one that reads. A silent server that leads very many containers may take all threads
+  // that these have, but neither a commit nor the group waits for them.
+  void RunRead(JobLanes::Lane lane, std::function<void()> job, const JobPlace& place);
 
   // ---- placement.cc
 
@@ -171,6 +174,7 @@ class Partitions {
 
   ListenerImpl& listener_;
   JobLanes jobs_{"ListenerJob"};
+  JobLanes reads_{"ListenerRead"};
   std::atomic<bool> firstPollPending_ = true;
 
   mutable std::mutex listenerMtx_;  // guards what follows, the fetchers and the feed buffers

@@ -58,7 +58,8 @@ void Partitions::RunForEachStream(Tickets tickets, StreamLane lane,
     byStream[stream].push_back(std::move(ticket));
   }
   for (auto& [stream, its] : byStream) {
-    RunJob({stream, lane}, [job, its = std::move(its)] { job(its); });
+    RunRead({stream, lane}, [job, its = std::move(its)] { job(its); },
+            {&stream->kivClient(), stream->fid().cid});
   }
 }
 
@@ -70,7 +71,8 @@ void Partitions::RunAtTablet(const FeedTicket& ticket, StringRef key, std::funct
   int err = listener_.ActAsUser(stream.kivClient(), &identity);
   if (err == 0) err = stream.inode().GetTabletEntry(key, &tablet);
   if (err != 0) return FailJob(ticket, err);
-  RunJob({&stream.kivClient(), tablet->fid.cid}, std::move(job));
+  const uint32_t cid = tablet->fid.cid;
+  RunRead({&stream.kivClient(), cid}, std::move(job), {&stream.kivClient(), cid, JobPlace::kScans});
 }
 
 void Partitions::FindTablets(const Tickets& tickets) {

@@ -466,6 +466,41 @@ TEST_F(Poll, ASilentServerHoldsUpNoOther) {
   cluster.server(0).CloseConnections();
 }
 
+TEST_F(Poll, OfManyConsumersFewWaitForTheScansOfASilentServer) {
+  constexpr int kConsumers = 40;  // more than there are threads at first
+  GiveToServer(0, 0);
+  GiveToServer(1, 1);
+  std::vector<Consumer> consumers;
+  while (consumers.size() < kConsumers) {
+    consumers.push_back(Open());
+    const SkarelTopicFeed* const feeds[] = {&t0, &t1};
+    ASSERT_EQ(consumers.back()->SubscribeFeeds(feeds, ListenerImpl::REPLACE), 0);
+  }
+  for (int id : {0, 1}) Append(id, 1);
+  for (const Consumer& consumer : consumers) Read(*consumer, 2);
+
+  standin::ScriptedPeer& silent = cluster.server(0);
+  const auto scans = [&] { return silent.calls(kTableServers, ScanProc); };
+  const uint64_t before = scans();
+  static std::atomic<int> refused = 0;
+  silent.Inject(kTableServers, ScanProc, Fault::Ignore(), cluster.kAlways);
+  silent.Inject(kStreamServers, MessageFetchProc,
+                {EIO,
+                 [](standin::Call& call) {
+                   MessageFetchRequest request;
+                   refused += request.ParseFromString(call.request.message) &&
+                              !request.isnotificationrpc();
+                 }},
+                cluster.kAlways);
+  Append(0, 1);
+  ASSERT_TRUE(Eventually([&] { return refused >= kConsumers && scans() - before >= 8; }));
+  ASSERT_EQ(Seek(*consumers.back(), t1, 0), 0);
+  Read(*consumers.back(), 1);
+  EXPECT_LT(scans() - before, kConsumers / 2u);
+  silent.Heal();
+  silent.CloseConnections();
+}
+
 TEST_F(Poll, CloseEndsInItsTimeAndRecordsOutliveIt) {
   Append(0, 300, 1000);
   config.SetGroupId("g");

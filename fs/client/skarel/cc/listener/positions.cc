@@ -181,7 +181,8 @@ void Partitions::ReadCursors(const Tickets& tickets, const CursorUse& use) {
     }
   }
   for (auto& [cid, its] : byContainer) {
-    RunJob({&stream, kOfCursors | cid}, [read, its = std::move(its)] { read(its); });
+    RunRead({&stream, kOfCursors | cid}, [read, its = std::move(its)] { read(its); },
+            {&stream.kivClient(), cid, JobPlace::kScans});
   }
 }
 
