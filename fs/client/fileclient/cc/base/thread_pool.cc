@@ -129,7 +129,7 @@ KivoThreadPool::KivoThreadPool(uint32_t maxQueueSize, StatCounter ClientStats::*
       maxQueueSize_(maxQueueSize),
       size_(size) {}
 
-int KivoThreadPool::StartWorkers(int threads) { return Start(std::max(threads, 1)); }
+int KivoThreadPool::StartWorkers(int threads) { return Start(std::clamp(threads, 1, 1024)); }
 
 bool KivoThreadPool::WaitForRoom(std::unique_lock<std::mutex>& lock, bool failIfQueueFull) {
   if (maxQueueSize_ == 0) return true;

@@ -60,7 +60,7 @@ class KivoThreadPool final : private Crew {
   // Makes a pool whose queue holds `maxQueueSize` jobs, any number when that is 0. `size` counts
   // them in the client's statistics.
   KivoThreadPool(uint32_t maxQueueSize, StatCounter ClientStats::* size);
-  [[nodiscard]] int StartWorkers(int threads);  // or as many as there can be
+  [[nodiscard]] int StartWorkers(int threads);  // 1 to 1024, or as many as there can be
   bool enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
 
  private:

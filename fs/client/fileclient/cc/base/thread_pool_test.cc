@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <climits>
 #include <semaphore>
 #include <thread>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/base/client_stats.h"
 #include "fs/queues/dispatch.h"
+#include "testing/system/footprint.h"
 
 namespace kivo::fs {
 namespace {
@@ -29,11 +31,13 @@ TEST(KivoThreadPool, ProducersKeepToTheLimit) {
   KivClientInitParams settings;
   settings.numThreadPoolThreads = 1;
   settings.maxThreadPoolQueueSize = 3;
-  settings.maxThreadPoolBatchSize = 0;  // taken as 1
+  settings.maxThreadPoolBatchSize = 0;          // taken as 1
+  settings.highPriThreadPoolThreads = INT_MAX;  // as 1024
   SetClientSettings(settings);
   EXPECT_EQ(KivoThreadPool::GetInstance(), nullptr);
   ASSERT_EQ(KivoThreadPool::Init(), 0);
   ASSERT_EQ(KivoThreadPool::Init(), 0);
+  EXPECT_LT(Footprint::Take().threads, 1100);
   const StatCounter& waiting = clientStats.load()->client.thrpoolsize;
 
   std::vector<Job> jobs(6);
