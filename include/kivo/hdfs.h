@@ -80,11 +80,11 @@ void hdfsFreeBuilder(struct hdfsBuilder* bld);
 /* ---- Files */
 
 /* Flags: O_RDONLY; O_WRONLY or O_RDWR, which make the file or empty it; with O_APPEND what it holds
- * stays, and writes begin at the end that it has then. So two handles that append at a time
- * overwrite each other: share one. No other flag counts, not even O_EXCL. A new file comes with the
- * directories above it that are missing. Its mode is 0777 less the site file's dfs.umaskmode,
- * whatever the process's umask. The chunk size is 0 or a multiple of 64 KiB; the other two numbers
- * are accepted, and change nothing. */
+ * stays, and writes begin at the end that it has then. So two handles that append at the same
+ * time overwrite each other: share one. No other flag counts, not even O_EXCL. A new file comes
+ * with the directories above it that are missing. Its mode is 0777 less the site file's
+ * dfs.umaskmode, whatever the process's umask. The chunk size is 0 or a multiple of 64 KiB; the
+ * other two numbers are accepted, and change nothing. */
 hdfsFile hdfsOpenFile(hdfsFS fs, const char* path, int flags, int bufferSize, short replication,
                       tSize blocksize);
 /* Also tells who writes the size of the container that holds the file's name, its low 32 bits. */

@@ -1,10 +1,12 @@
 #include "fs/common/trace/standard_error.h"
 
 #include <poll.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <cstdlib>
 
@@ -14,28 +16,25 @@
 namespace kivo::fs {
 namespace {
 
-// Whether standard error takes PIPE_BUF bytes at once, now or within that time.
-bool HasRoom(int millis) {
-  pollfd output = {.fd = fileno(stderr), .events = POLLOUT, .revents = 0};
-  return poll(&output, 1, millis) > 0 && output.revents == POLLOUT;
-}
-
-// Writes the beginning of the text. False when for that time there was no room, or another thread
-// kept the stream: one of the host may be stuck in a print of its own.
+// Writes the beginning of the text. False when for that time another thread kept the stream, or
+// there was no room: one of the host may be stuck in a print of its own.
 bool WriteSome(std::string_view* text, int millis) {
-  if (!HasRoom(millis)) return false;
-  for (; ftrylockfile(stderr) != 0; --millis) {
-    if (millis <= 0) return false;
+  using namespace std::chrono;
+  const auto end = steady_clock::now() + milliseconds(millis);
+  const auto left = [&] { return std::max<int>(0, (end - steady_clock::now()) / 1ms); };
+  while (ftrylockfile(stderr) != 0) {
+    if (left() == 0) return false;
     poll(nullptr, 0, 1);
   }
-  if (HasRoom(0)) {  // no other thread was faster
-    const size_t length = std::min<size_t>(text->size(), PIPE_BUF);
-    fwrite_unlocked(text->data(), 1, length, stderr);
-    fflush_unlocked(stderr);  // the host may have given it a buffer
-    text->remove_prefix(length);
+  pollfd output = {.fd = fileno(stderr), .events = POLLOUT, .revents = 0};
+  ssize_t put = -1;
+  if (poll(&output, 1, left()) > 0 && output.revents == POLLOUT) {
+    // Past the stream: the host may have given it a large buffer, or wide characters.
+    put = write(output.fd, text->data(), std::min<size_t>(text->size(), PIPE_BUF));
   }
   funlockfile(stderr);
-  return true;
+  if (put > 0) text->remove_prefix(put);
+  return put > 0;
 }
 
 }  // namespace

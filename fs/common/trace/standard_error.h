@@ -14,7 +14,7 @@ namespace kivo::fs {
 [[gnu::format(printf, 1, 2)]] void PrintError(const char* format, ...);
 [[gnu::format(printf, 1, 0)]] void VPrintError(const char* format, va_list args);
 
-// The same for a text to any stream. Only standard error is flushed.
+// The same for a text to any stream. Only standard error has it at once.
 void WriteLog(FILE* stream, std::string_view text);
 
 }  // namespace kivo::fs
