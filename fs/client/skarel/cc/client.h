@@ -113,11 +113,12 @@ class SkarelClient : public SkarelMagic {
   [[nodiscard]] int GetMetaServerTablet(StringRef path, Fid* fid) const;
   [[nodiscard]] int FindMetaServerBinding(StringRef path, RpcBinding** binding) const;
 
-  // That server for a job, as far as it is known. Neither asks anybody; the stream may be null.
-  static JobPlace MetaServerPlace(const SkarelStreamInfo* stream,
+  // That server for a job, as far as it is known: else whom to ask for it, or only the stream's
+  // name. Neither asks anybody; the stream may be null.
+  static JobPlace MetaServerPlace(StringRef path, const SkarelStreamInfo* stream,
                                   JobPlace::Purpose purpose = JobPlace::kAny);
   JobPlace MetaServerPlace(StringRef normalizedName) const {
-    return MetaServerPlace(openStreams_.Find(normalizedName).get());
+    return MetaServerPlace(normalizedName, openStreams_.Find(normalizedName).get());
   }
 
   // These follow the tablet when it moves.

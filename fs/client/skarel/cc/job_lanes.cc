@@ -16,8 +16,8 @@ constexpr size_t kThreads = 16;
 constexpr size_t kMostThreads = 1024;
 constexpr size_t kMostAtPlace = 8;
 // A silent server may lead hundreds of containers. Once there are many turns at all places
-// together, a place has only one at a time, for all consumers, and from twice as many on those that
-// are stuck go on counting. As many may be at unknown places.
+// together, a place has only one at a time, and from twice as many on for all consumers; then those
+// that are stuck go on counting, too.
 constexpr size_t kManyAtPlaces = 256;
 
 }  // namespace
@@ -73,11 +73,8 @@ JobLanes::Threads& JobLanes::Threads::Named(const char* name) {
 }
 
 void JobLanes::Threads::LetIn(Asked* asked, Turns* turns) {
-  const auto most = [this](const Turn& turn) {
-    if (!turn.place.client) return kManyAtPlaces;
-    return numAtPlaces_ < kManyAtPlaces ? kMostAtPlace : 1;
-  };
-  while (!asked->waiting.empty() && asked->counted.size() < most(*asked->waiting.front())) {
+  while (!asked->waiting.empty() &&
+         asked->counted.size() < (numAtPlaces_ < kManyAtPlaces ? kMostAtPlace : 1)) {
     ++numAtPlaces_;
     asked->counted.push_back(asked->waiting.front().get());
     turns->push_back(std::move(asked->waiting.front()));
@@ -89,7 +86,7 @@ void JobLanes::Threads::Enter(std::unique_ptr<Turn> turn) {
   Turns turns;
   {
     std::lock_guard lock(mutex_);
-    if (numAtPlaces_ >= kManyAtPlaces) turn->place.consumer = nullptr;
+    if (numAtPlaces_ >= 2 * kManyAtPlaces) turn->place.consumer = nullptr;
     Asked& asked = asked_[turn->place];
     asked.waiting.push_back(std::move(turn));
     LetIn(&asked, &turns);

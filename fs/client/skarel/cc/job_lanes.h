@@ -23,7 +23,7 @@ class KivClient;
 struct JobPlace {
   enum Purpose { kAny, kGroup, kHeartbeats, kScans };
 
-  KivClient* client = nullptr;  // null for an unknown place
+  KivClient* client = nullptr;  // null while only a name is known, for which `cid` stands
   uint32_t cid = 0;
   Purpose purpose = kAny;
   // The consumer whose callbacks the jobs may wait for. Only its own are counted together then.
@@ -41,7 +41,7 @@ class JobLanes {
   // `owner`, which keeps this object alive, is held until the job has run. A lane's place is that
   // of its first job.
   void Run(std::shared_ptr<const void> owner, Lane lane, std::function<void()> job,
-           const JobPlace& place = {});
+           const JobPlace& place);
 
  private:
   struct Turn;

@@ -21,7 +21,7 @@ TEST(JobLanes, FewThreadsServeManyAndStuckOnesHoldUpNone) {
   most = ended = 0;
   const auto lanes = std::make_shared<JobLanes>("Lanes");
   const auto run = [&](uint64_t lane, std::function<void()> job) {
-    lanes->Run(lanes, {nullptr, lane}, std::move(job));
+    lanes->Run(lanes, {nullptr, lane}, std::move(job), {.cid = static_cast<uint32_t>(lane)});
   };
   for (int i = 0; i < 200; ++i) {
     run(i, [] {
@@ -99,7 +99,7 @@ TEST_F(LanesAtAPlace, ASilentServerOfManyContainersLeavesOthersAThread) {
       [&](uint32_t lane) {  // of a consumer each
         return JobPlace{client, stream.cid + 1, JobPlace::kAny, lanes.get() + lane};
       },
-      [](uint32_t) { return JobPlace{}; },
+      [](uint32_t lane) { return JobPlace{nullptr, lane % kPlaces + 1}; },
   };
   for (const auto& place : places) {
     SCOPED_TRACE(&place - places);

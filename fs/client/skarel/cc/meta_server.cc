@@ -67,11 +67,12 @@ int SkarelClient::FindMetaServerBinding(StringRef path, RpcBinding** binding) co
   });
 }
 
-JobPlace SkarelClient::MetaServerPlace(const SkarelStreamInfo* stream, JobPlace::Purpose purpose) {
-  const TabletRef tablet =
-      stream ? stream->inode().CachedTabletEntry(kMetaTabletLookupKey) : nullptr;
-  if (!tablet) return {};
-  return {&stream->kivClient(), tablet->fid.cid, purpose};
+JobPlace SkarelClient::MetaServerPlace(StringRef path, const SkarelStreamInfo* stream,
+                                       JobPlace::Purpose purpose) {
+  if (!stream)
+    return {nullptr, static_cast<uint32_t>(std::hash<std::string_view>()(path)), purpose};
+  const TabletRef tablet = stream->inode().CachedTabletEntry(kMetaTabletLookupKey);
+  return {&stream->kivClient(), tablet ? tablet->fid.cid : stream->fid().cid, purpose};
 }
 
 int SkarelClient::SkarelSubscriptionRequest(StringRef path, SubscriptionRequest* req,

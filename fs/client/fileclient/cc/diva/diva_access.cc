@@ -71,7 +71,7 @@ RpcBinding* DivaAccess::DivaBut(std::span<const RpcBinding* const> asked) const 
 int DivaAccess::FewSeconds(const DivaPolicy& policy) const {
   const int ofOthers = RpcBinding::timeoutSeconds_;
   const int least = policy.isAboutUser ? 10 : std::clamp(ofOthers / 20, 1, 5);
-  const int most = policy.givesUpSoon ? std::min(25, ofOthers) : ofOthers;
+  const int most = std::min(25, ofOthers);
   const auto twiceTheLast = static_cast<int>(answerMillis_[policy.isAboutUser] / 500);
   return std::min(std::max(twiceTheLast, least), most);
 }

@@ -17,6 +17,7 @@
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "fs/rpc/rpc_binding.h"
+#include "testing/clock/clock.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 
@@ -27,6 +28,7 @@ using standin::Fault;
 using standin::KivoHome;
 using standin::Procedures;
 using standin::StandInCluster;
+using std::chrono::milliseconds;
 using std::chrono::seconds;
 
 constexpr uint32_t kRoot = 2049;
@@ -169,7 +171,12 @@ TEST_F(ThreeDivas, ASilentOneHoldsUpNoQuestionThatTheOthersCanAnswer) {
   const auto start = std::chrono::steady_clock::now();
   std::vector<std::future<int>> results;
   for (const auto& ask : questions) results.push_back(std::async(std::launch::async, ask));
-  for (auto& result : results) EXPECT_EQ(result.get(), 0) << &result - results.data();
+  for (auto& result : results) {
+    while (result.wait_for(milliseconds(10)) != std::future_status::ready) {
+      AdvanceClock(milliseconds(100));
+    }
+    EXPECT_EQ(result.get(), 0) << &result - results.data();
+  }
   EXPECT_LT(std::chrono::steady_clock::now() - start, seconds(15));
   GetDivaInfoResponse info;  // and is not left alone for being slow
   EXPECT_EQ(divas.FillDivaInfo(0, &info), 0);

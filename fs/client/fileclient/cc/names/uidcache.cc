@@ -43,7 +43,10 @@ bool UidCache::IsYoung(const KnownUser* known, bool needsMsg) const {
                        (!needsMsg || !known->exists || !known->encryptedImpersonationMsg.empty());
   if (!isOfUse) return false;
   const uint64_t now = NowMillis();
-  return now < known->until || (known->exists && known->answer > doubted_ && now < silentUntil_);
+  if (now < known->until) return true;
+  // One user whose look-up never ends in time makes the service seem silent to all.
+  return known->exists && known->answer > doubted_ && now < silentUntil_ &&
+         now < known->until + LifetimeMillis();
 }
 
 bool UidCache::IsDoubted(const KnownUser& known) const {

@@ -190,6 +190,10 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
     EXPECT_EQ(use(old) + use(first) + use(second), 0u);
     clock.Advance(std::chrono::seconds(5));
   }
+  // It may be silent about this one only: others' answers must not become too old.
+  clock.Advance(std::chrono::minutes(30));
+  for (currentUserInfo* who : {&old, &second}) EXPECT_EQ(use(*who), 1u);
+  clock.Advance(std::chrono::seconds(5));
   cluster.Heal();
   EXPECT_EQ(use(old) + use(first) + use(second), 3u);
   EXPECT_FALSE(old.known->isAwaited);

@@ -87,7 +87,8 @@ void GroupMember::LookForServer(MetaServer* server, int lastErr) {
   };
   listener_.partitions().RunJob(
       {server, 0}, look,
-      SkarelClient::MetaServerPlace(server->stream.get(), JobPlace::kHeartbeats));
+      SkarelClient::MetaServerPlace(server->streamName, server->stream.get(),
+                                    JobPlace::kHeartbeats));
 }
 
 // ---- Sending

@@ -85,14 +85,16 @@ void GroupMember::Schedule() {
       };
       listener_.partitions().RunJob(
           {&queue, 1}, ask,
-          SkarelClient::MetaServerPlace(queue.server.stream.get(), JobPlace::kGroup));
+          SkarelClient::MetaServerPlace(name, queue.server.stream.get(), JobPlace::kGroup));
     }
     if (queue.isLookDue && !queue.isLooking) {
       queue.isLooking = true;
-      looks_.Run(listener_.shared_from_this(), {&queue, 0}, [this, its = &queue] {
-        Lock lock(mutex_);
-        LookForSuccessors(lock, *its);
-      });
+      looks_.Run(listener_.shared_from_this(), {&queue, 0},
+                 [this, its = &queue] {
+                   Lock lock(mutex_);
+                   LookForSuccessors(lock, *its);
+                 },
+                 {.consumer = &queue});
     }
     if (!queue.CanApply() || isLeaving_) continue;
     if (!listener_.asyncSubscriptionCallbackEnabled()) {

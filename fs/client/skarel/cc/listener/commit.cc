@@ -152,7 +152,7 @@ void Committer::ScheduleStoring(Queue& queue) {
     if (its->storing.empty() && !its->accepted.empty()) StoreAccepted(lock, *its);
   };
   const SkarelStreamInfo* const stream = queue.accepted.front().feed->stream.get();
-  listener_.partitions().RunJob({&queue, 0}, store, SkarelClient::MetaServerPlace(stream));
+  listener_.partitions().RunJob({&queue, 0}, store, SkarelClient::MetaServerPlace({}, stream));
 }
 
 void Committer::HelpUntilStored(Lock& lock, Queue& queue, uint64_t number) {
