@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <chrono>
 
 #include "fs/common/trace/stats.h"
 #include "fs/rpc/rpc_binding_instance.h"
@@ -49,6 +50,8 @@ void RpcConnection::NotifyConnected() {
   if (err) {
     RPC_TRACE(1, "connect failed, ip %s, port %d, sock %d, err %d", ip_.toString().c_str(),
               peer_->port(), socket_.get(), err);
+    // What is frozen or hangs still listens.
+    if (err == ECONNREFUSED) peer_->LimitLoans(std::chrono::minutes(1), &ip_);
     return CloseConnection(err);
   }
   peer_->ConnectionStands(this);
@@ -57,7 +60,9 @@ void RpcConnection::NotifyConnected() {
 void RpcConnection::SocketFailed(int err) {
   CloseConnection(err);
   // The peer has ended it, or has gone; but what a frozen one never accepted, the kernel resets.
-  if (seenReplies_ > 0 && (err == ECONNRESET || err == EPIPE)) peer_->EndLoans(0);
+  if (seenReplies_ > 0 && (err == ECONNRESET || err == EPIPE)) {
+    peer_->LimitLoans(std::chrono::hours(1));
+  }
 }
 
 void RpcConnection::CloseConnection(int err) {

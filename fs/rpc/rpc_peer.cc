@@ -232,20 +232,23 @@ void RpcPeer::KeepLoan(const RpcWorkArea& wa) {
   const auto loan = std::make_shared<RpcLoan>();
   *wa.options.loan = loan;
   const bool wasStopped = wa.options.stop && *wa.options.stop;
-  loans_.push_back({wa.callId, wa.conn, wasStopped, loan});
+  loans_.push_back({wa.callId, wa.conn, wa.conn->ip_, wasStopped, loan});
   if (!wasStopped) hasLoans_ = true;
 }
 
+void RpcPeer::LimitLoans(std::chrono::minutes longest, const IpAddr* to) {
+  const auto end = RpcLoan::Clock::now() + longest;
+  for (const Loan& lent : loans_) {
+    if (lent.conn || (to && !lent.ip.Equals(*to))) continue;
+    lent.loan->end = std::min(lent.loan->end.load(), end);
+  }
+}
+
 void RpcPeer::EndLoans(uint32_t answered) {
-  // What came on a connection that has closed gets no answer any more, but may be under way: for as
-  // long as a disk hangs.
-  constexpr std::chrono::hours kLongestRequest(1);
-  const auto now = RpcLoan::Clock::now();
+  LimitLoans(std::chrono::hours(1));
   std::erase_if(loans_, [&](const Loan& lent) {
-    const bool isAnswered = lent.callId == answered;
-    if (!isAnswered && lent.conn) return false;
-    lent.loan->end = isAnswered ? now : now + kLongestRequest;
-    return true;
+    if (lent.callId == answered) lent.loan->end = RpcLoan::Clock::now();
+    return lent.callId == answered || !lent.conn;
   });
   hasLoans_ = !std::ranges::all_of(loans_, &Loan::wasStopped);
 }

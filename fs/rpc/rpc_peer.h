@@ -112,8 +112,10 @@ class RpcPeer final : public RpcBinding,
   void StopCall(RpcWorkArea* wa);
   // The call ends without its reply. If it has lent memory, the peer may use that still.
   void KeepLoan(const RpcWorkArea& wa);
-  // The peer is awake: it has answered that call, or another one or closed a connection (0).
+  // The peer has answered that call, or another one (0).
   void EndLoans(uint32_t answered);
+  // What came on connections that have closed, to there, is under way for no longer than that.
+  void LimitLoans(std::chrono::minutes longest, const IpAddr* to = nullptr);
   // Lets the connections take what waits.
   void Transmit();
 
@@ -193,6 +195,7 @@ class RpcPeer final : public RpcBinding,
   struct Loan {
     uint32_t callId;
     const RpcConnection* conn;  // null once it has closed
+    IpAddr ip;                  // where it led
     bool wasStopped;            // by its caller: the peer need not be late
     std::shared_ptr<RpcLoan> loan;
   };

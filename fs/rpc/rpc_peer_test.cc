@@ -279,10 +279,13 @@ TEST_F(RpcToPeer, TellsHowLongMemoryIsLent) {
 
   const auto gone = lend(Fault::Ignore());
   peer_.Stop();
-  EXPECT_TRUE(Eventually([&] { return !binding_->HasLoans(); }));
+  EXPECT_TRUE(Eventually([&] { return Ask() == ECONNREFUSED; }));
   for (const auto& loan : {lost, gone}) EXPECT_FALSE(loan->IsOver()) << "it may be at work on it";
+  AdvanceClock(std::chrono::minutes(1));
+  EXPECT_TRUE(gone->IsOver());
+  EXPECT_FALSE(lost->IsOver()) << "it was at work then";
   AdvanceClock(std::chrono::hours(1));
-  for (const auto& loan : {lost, gone}) EXPECT_TRUE(loan->IsOver());
+  EXPECT_TRUE(lost->IsOver());
 }
 
 // As if the socket's host had lost its power: nothing is acknowledged any more.

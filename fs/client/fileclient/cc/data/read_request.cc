@@ -509,6 +509,7 @@ Task<int> ReadChunks(Op& op, Inode& inode, uint64_t startOff, std::span<const io
       *beforeTier = done;
       co_return -err;
     }
+    if (options.buffersLost && *options.buffersLost) co_return -err;  // who asked repeats it
     if (err != 0) {
       KTRACE(Client, Err, "Read failed for file %s, error %s(%d), off %lu len %lu for fid %s",
              inode.name().c_str(), STRERROR(err), err, piece.offset, piece.length,

@@ -48,13 +48,10 @@ int PagesOf(int bytes) { return (bytes + kBlockSize - 1) / kBlockSize; }
 // shared memory long after it seemed to have failed, when the writer has other bytes there.
 bool CanBorrow(const ChunkWrite& write, int length) {
   int pieces = 0;
-  bool isShared = false;
-  write.data->ForEachPiece(write.dataStart, length, [&](void* bytes, size_t size) {
+  return write.data->ForEachPiece(write.dataStart, length, [&](void* bytes, size_t size) {
     uint32_t offset;
-    isShared = shmem.Locate(bytes, size, &offset);
-    return ++pieces < kMaxDirectIov && !isShared;
+    return ++pieces < kMaxDirectIov && !shmem.Locate(bytes, size, &offset);
   });
-  return pieces < kMaxDirectIov && !isShared;
 }
 
 // One piece of memory holds a request: its blocks are many, and another thread frees them.
