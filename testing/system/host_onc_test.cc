@@ -1,7 +1,10 @@
 // kivo_onc.h by RDMA, which needs the RPC module only. host_program.cc has the rest.
+#include <atomic>
+
 #include "fs/rpc/rdma/rdma_init.h"
 #include "fs/rpc/test_module.h"
 #include "include/kivo/kivo_onc.h"
+#include "testing/eventually.h"
 #include "testing/onc/rdma_client.h"
 #include "testing/onc/record_client.h"
 #include "testing/onc/xdr.h"
@@ -12,6 +15,7 @@ namespace {
 
 constexpr uint16_t kPort = 20049;
 char g_data[] = "what the program has registered";
+std::atomic<int> g_sent = -1;  // the reply, with that error
 
 std::string Accepted(uint32_t xid) { return XdrWriter().Words({xid, 1, 0, 0, 0, 0}).bytes; }
 
@@ -20,7 +24,7 @@ void Serve(ServedCall* call, uint32_t, const uint8_t* message, size_t) {
   const iovec reply[] = {{head->data(), head->size()}, {g_data, sizeof g_data}};
   const auto sent = [](void* head, int err) {
     delete static_cast<std::string*>(head);
-    EXPECT_EQ(err, 0);
+    g_sent = err;
   };
   SendONCReply(call, reply, 2, sent, head);
 }
@@ -39,6 +43,7 @@ TEST(RdmaHostOnc, ARepliesHeadGoesInlineAndItsDataIntoTheChunk) {
   ASSERT_EQ(client.Call(RdmaCall(NfsNull(7), {.write = client.Lend({100})}), &reply), 0);
   EXPECT_EQ(reply.rest, Accepted(7));
   EXPECT_EQ(Contents(reply.chunks.write), std::string(g_data, sizeof g_data));
+  EXPECT_TRUE(Eventually([] { return g_sent == 0; }));  // the client is there until then
 }
 
 }  // namespace
