@@ -27,8 +27,12 @@ bool WriteSome(std::string_view* text, int millis) {
     poll(nullptr, 0, 1);
   }
   pollfd output = {.fd = fileno(stderr), .events = POLLOUT, .revents = 0};
+  int ready;
+  do {
+    ready = poll(&output, 1, left());
+  } while (ready < 0 && errno == EINTR);  // by a signal of the host
   ssize_t put = -1;
-  if (poll(&output, 1, left()) > 0 && output.revents == POLLOUT) {
+  if (ready > 0 && output.revents == POLLOUT) {
     // Past the stream: the host may have given it a large buffer, or wide characters.
     put = write(output.fd, text->data(), std::min<size_t>(text->size(), PIPE_BUF));
   }

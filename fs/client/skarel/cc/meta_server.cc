@@ -69,8 +69,9 @@ int SkarelClient::FindMetaServerBinding(StringRef path, RpcBinding** binding) co
 
 JobPlace SkarelClient::MetaServerPlace(StringRef path, const SkarelStreamInfo* stream,
                                        JobPlace::Purpose purpose) {
+  // Not as many places as there are threads.
   if (!stream)
-    return {nullptr, static_cast<uint32_t>(std::hash<std::string_view>()(path)), purpose};
+    return {nullptr, static_cast<uint32_t>(std::hash<std::string_view>()(path) % 512), purpose};
   const TabletRef tablet = stream->inode().CachedTabletEntry(kMetaTabletLookupKey);
   return {&stream->kivClient(), tablet ? tablet->fid.cid : stream->fid().cid, purpose};
 }
