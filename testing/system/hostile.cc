@@ -448,6 +448,7 @@ int main(int argc, char** argv) {
   const int numThreads = argc > 3 ? atoi(argv[3]) : 4;
 
   using namespace kivo::fs::standin;  // NOLINT
+  Damage damage(seed);                // the cluster needs it until its end
   StandInCluster cluster({.servers = 2,
                           .divas = 2,
                           .replicas = 2,
@@ -478,7 +479,6 @@ int main(int argc, char** argv) {
   cluster.tier().Enable({.erasureCoded = seed % 2 == 1, .sealsData = seed % 3 == 0, .clock = [&] {
                            return clock.NowMillis();
                          }});
-  Damage damage(seed);
   cluster.Inject(cluster.kAny, cluster.kAny, damage.fault(), cluster.kAlways);
 
   std::vector<std::unique_ptr<User>> users;
