@@ -1,14 +1,22 @@
 #include "fs/common/trace/standard_error.h"
 
+#include <fcntl.h>
 #include <poll.h>
+#include <pthread.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <climits>
+#include <condition_variable>
+#include <cstdint>
 #include <cstdlib>
+#include <mutex>
+#include <new>
 
 #include "fs/common/no_sigpipe.h"
 #include "fs/common/thread.h"
@@ -16,45 +24,170 @@
 namespace kivo::fs {
 namespace {
 
-// Writes the beginning of the text. False when for that time another thread kept the stream, or
-// there was no room: one of the host may be stuck in a print of its own.
-bool WriteSome(std::string_view* text, int millis) {
-  using namespace std::chrono;
-  const auto end = steady_clock::now() + milliseconds(millis);
-  const auto left = [&] { return std::max<int>(0, (end - steady_clock::now()) / 1ms); };
-  while (ftrylockfile(stderr) != 0) {
-    if (left() == 0) return false;
-    poll(nullptr, 0, 1);
-  }
-  pollfd output = {.fd = fileno(stderr), .events = POLLOUT, .revents = 0};
-  int ready;
-  do {
-    ready = poll(&output, 1, left());
-  } while (ready < 0 && errno == EINTR);  // by a signal of the host
-  ssize_t put = -1;
-  if (ready > 0 && output.revents == POLLOUT) {
-    // Past the stream: the host may have given it a large buffer, or wide characters.
-    put = write(output.fd, text->data(), std::min<size_t>(text->size(), PIPE_BUF));
-  }
-  funlockfile(stderr);
-  if (put > 0) text->remove_prefix(put);
-  return put > 0;
+using namespace std::chrono_literals;
+
+// As many lines as go out in one piece: others may print between two.
+std::string_view FirstLines(std::string_view text) {
+  if (text.size() <= PIPE_BUF) return text;
+  const size_t end = text.rfind('\n', PIPE_BUF - 1);
+  return text.substr(0, end == text.npos ? PIPE_BUF : end + 1);
 }
 
+using FileId = std::array<uint64_t, 3>;
+
+// What standard error is at the moment: the host may replace it. Asks no server, which may be
+// silent.
+FileId CurrentFile() {
+  struct statx file = {};
+  statx(fileno(stderr), "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &file);
+  return {file.stx_dev_major, file.stx_dev_minor, file.stx_ino};
+}
+
+// Blocks until the lines are written, also where the host has made the file non-blocking.
+void WriteAll(std::string_view lines, const FileId& file) {
+  while (true) {
+    const ssize_t put = write(fileno(stderr), lines.data(), lines.size());
+    if (put == 0 || (put < 0 && errno != EAGAIN && errno != EINTR)) return;
+    lines.remove_prefix(std::max<ssize_t>(put, 0));
+    if (lines.empty()) return;
+    poll(nullptr, 0, 10);
+    if (file != CurrentFile()) return;  // another file begins with a whole line
+  }
+}
+
+// Has one thread write what all others hand it. That one may be blocked for ever, by a terminal
+// that nobody reads. It holds no lock meanwhile, so neither the others nor fork() wait for it.
+class Writer {
+ public:
+  // Returns once the text is written or lost; false, having done nothing, without a thread.
+  bool Write(std::string_view text);
+
+ private:
+  // A text whose caller waits.
+  struct Call {
+    std::string_view rest;  // empty once it is written or lost
+    Call* next = nullptr;
+    std::condition_variable ended;
+  };
+
+  void Run(int thread);
+  void LoseAll();
+
+  std::mutex mutex_;  // guards all that follows
+  std::condition_variable called_;
+  Call* first_ = nullptr;
+  Call** end_ = &first_;
+  int thread_ = 0;  // the number of the one that writes; those before end
+  bool hasThread_ = false;
+  bool isStuck_ = false;  // then nobody waits for it
+  uint64_t writes_ = 0;
+  FileId file_{};  // that it writes to
+};
+
+bool Writer::Write(std::string_view text) {
+  std::unique_lock lock(mutex_);
+  if (isStuck_) {
+    if (file_ == CurrentFile()) return true;
+    isStuck_ = hasThread_ = false;  // with a file that the host has replaced
+  }
+  if (!hasThread_) {
+    hasThread_ = StartThread("StandardError", [this, thread = ++thread_] { Run(thread); }) == 0;
+    if (!hasThread_) return false;
+  }
+  Call call;
+  call.rest = text;
+  *end_ = &call;
+  end_ = &call.next;
+  called_.notify_one();
+  // Twice half a second: the whole process may have been stopped during one.
+  uint64_t writes = writes_;
+  for (int idle = 0; !call.ended.wait_for(lock, 500ms, [&] { return call.rest.empty(); });) {
+    idle = writes == writes_ ? idle + 1 : 0;
+    writes = writes_;
+    if (idle == 2) LoseAll();
+  }
+  return true;
+}
+
+void Writer::LoseAll() {
+  isStuck_ = true;
+  for (Call* call = first_; call; call = call->next) {
+    call->rest = {};
+    call->ended.notify_one();
+  }
+  first_ = nullptr;
+  end_ = &first_;
+}
+
+void Writer::Run(int thread) {
+  char lines[PIPE_BUF];  // a copy, since the caller may leave
+  std::unique_lock lock(mutex_);
+  while (thread == thread_) {
+    if (!first_) {
+      isStuck_ = false;
+      called_.wait(lock);
+      continue;
+    }
+    const size_t length = FirstLines(first_->rest).copy(lines, PIPE_BUF);
+    const FileId file = file_ = CurrentFile();
+    lock.unlock();
+    WriteAll({lines, length}, file);
+    lock.lock();
+    ++writes_;
+    if (thread != thread_ || !first_) continue;  // the caller has left
+    first_->rest.remove_prefix(length);
+    if (!first_->rest.empty()) continue;
+    first_->ended.notify_one();
+    first_ = first_->next;
+    if (!first_) end_ = &first_;
+  }
+}
+
+// Threads use it until the process has ended. A forked child begins anew: it has no such thread,
+// and one of its parent's may have held the lock.
+Writer& TheWriter() {
+  static Writer& writer = *new Writer;
+  return writer;
+}
+[[maybe_unused]] const int g_watched =
+    (TheWriter(), pthread_atfork(nullptr, nullptr, [] { new (&TheWriter()) Writer; }));
+
 }  // namespace
+
+bool WriteIfRoom(int fd, std::string_view text, int millis) {
+  using std::chrono::steady_clock;
+  const NotCancelled thatWouldLeaveHalfALine;
+  const NoSigpipe whoReadsMayEnd;
+  const auto room = std::chrono::milliseconds(millis);
+  for (auto end = steady_clock::now() + room; !text.empty();) {
+    const int left = std::max<int>(0, (end - steady_clock::now()) / 1ms);
+    pollfd output = {.fd = fd, .events = POLLOUT, .revents = 0};
+    const int ready = poll(&output, 1, left);
+    if (ready == 0 || output.revents & ~POLLOUT) return false;
+    const ssize_t put = ready < 0 ? ready : write(fd, text.data(), FirstLines(text).size());
+    if (put > 0) {
+      text.remove_prefix(put);
+      end = steady_clock::now() + room;
+    } else if (put == 0 || (errno != EAGAIN && errno != EINTR) || left == 0) {
+      return false;
+    } else {
+      poll(nullptr, 0, 1);  // a terminal is ready when it has room for one byte
+    }
+  }
+  return true;
+}
 
 void WriteLog(FILE* stream, std::string_view text) {
   if (stream != stderr) {
     fwrite(text.data(), 1, text.size(), stream);
     return;
   }
-  static std::atomic<bool> isStuck = false;  // then nobody waits anew
-  const NotCancelled whileItIsLocked;
-  const NoSigpipe whoReadsMayEnd;
+  if (text.empty()) return;
+  const NotCancelled whileTheWriterReadsTheText;
   const int saved = errno;
-  while (!text.empty()) {
-    isStuck = !WriteSome(&text, isStuck ? 0 : 1000);
-    if (isStuck) break;
+  if (!TheWriter().Write(text)) {
+    static std::atomic<bool> isStuck = false;  // then nobody waits anew
+    isStuck = !WriteIfRoom(fileno(stderr), text, isStuck ? 0 : 1000);
   }
   errno = saved;
 }
