@@ -48,7 +48,9 @@ class KIVO_EXPORT RotatingFile {
   bool Rotate();
 
   std::string path_;
-  bool isOurs_ = false;  // to restrict and to rename: no device, and no stream of the host
+  bool isOurs_ = false;    // to restrict and to rename: no device, and no stream of the host
+  bool isDevice_ = false;  // a pipe, a terminal or the like, which perhaps nobody reads
+  bool isStuck_ = false;   // then nobody waits for it anew
   std::unique_ptr<FILE, Close> file_;
   FILE* stream_ = nullptr;
   uint32_t maxFiles_ = 0;

@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "fs/common/trace/rotating_file.h"
 #include "fs/common/unique_fd.h"
 
 namespace kivo::fs {
@@ -119,6 +120,14 @@ TEST_F(StandardError, OneThatNobodyReadsHoldsUpNeitherPrintsNorForks) {
     char text[20];
     EXPECT_EQ(read(end.get(), text, sizeof text), 4);
   }
+}
+
+TEST_F(StandardError, ALogOnATerminalThatNobodyReadsHoldsUpNobody) {
+  const UniqueFd unread = OpenTerminal();
+  RotatingFile log;
+  ASSERT_EQ(log.Open("/dev/stderr", 1), 0);
+  for (int i = 0; i < 800; i++) log.Write(Line() + '\n');
+  EXPECT_EQ(fcntl(STDERR_FILENO, F_GETFL) & O_NONBLOCK, 0);
 }
 
 }  // namespace
