@@ -243,7 +243,7 @@ TEST_F(JavaTest, EachOpenAndEachFileKeepsItsClient) {
 }
 
 TEST_F(JavaTest, ARefusalStaysWithTheHandleThatWrote) {
-  cluster.Inject(kFileServers, FileWriteMCProc, Fault::Status(EACCES), 2);
+  cluster.Inject(kFileServers, FileWriteMCProc, Fault::Status(EPERM));
   Java("Data.aRefusalStaysWithItsHandle");
   EXPECT_EQ(cluster.Contents("/refused"), "c");
 }

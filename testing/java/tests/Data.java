@@ -171,8 +171,8 @@ class Data extends Cluster {
     equal(0, write(writer, 0, new byte[] {'a'}, false));
     equal(0, KivoClient.flushJniBuffers(client, other, 0));
     close(other);
-    for (int i = 0; i < 2; i++) equal(13, KivoClient.flushJniBuffers(client, writer, 0));
-    equal(-13, write(writer, 0, new byte[] {'b'}, true));
+    for (int i = 0; i < 2; i++) equal(1, KivoClient.flushJniBuffers(client, writer, 0));
+    equal(-1, write(writer, 0, new byte[] {'b'}, true));
     equal(0, write(writer, 0, new byte[] {'c'}, true));
     close(writer);
   }

@@ -2,6 +2,7 @@
 
 #include <sys/ipc.h>
 #include <sys/shm.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -43,7 +44,8 @@ int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
     if (!failed) {
       state.shm_perm.gid = GetKivoGid();
       state.shm_perm.mode = 0660;
-      if (shmctl(shmid_, IPC_SET, &state) < 0) failed = "set";
+      // A user namespace may lack the group. A server that can't attach the segment does without.
+      if (shmctl(shmid_, IPC_SET, &state) < 0 && errno != EINVAL) failed = "set";
     }
     if (failed) {
       const int error = errno;
@@ -64,6 +66,15 @@ int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
   for (int i = 0; i < numTotalPages_; ++i) avail_.push_back(base_ + i * kPageSize);
   availRAPages_ = numRAPages;
   return 0;
+}
+
+bool Shmem::WasAttachedByOthers() {
+  shmid_ds state;
+  if (!wasAttached_ && (shmctl(shmid_, IPC_STAT, &state) != 0 || state.shm_nattch > 1 ||
+                        state.shm_lpid != getpid())) {
+    wasAttached_ = true;
+  }
+  return wasAttached_;
 }
 
 void* Shmem::AllocPage() {

@@ -4,6 +4,7 @@
 
 #include <sys/uio.h>
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -45,6 +46,9 @@ class Shmem {
   // What the segment is to others: its id, and where in it some bytes lie. False when they lie
   // elsewhere, or too far behind for a message to say.
   int GetShmid() const { return shmid_; }
+  // If not, no server can have used it, whatever one says. True also once the host has forked, or
+  // if the system does not tell.
+  bool WasAttachedByOthers();
   bool Locate(const void* bytes, size_t size, uint32_t* offset) const;
   bool IovecUsesOnlyShmem(std::span<const iovec> iov) const;
   // Whether each vector is a page, the last one perhaps only its beginning.
@@ -69,6 +73,8 @@ class Shmem {
   int numTotalPages_ = 0;
   int numRAPages_ = 0;
   int numLargePagePoolPages_ = 0;
+
+  std::atomic<bool> wasAttached_ = false;  // by others, as far as is known
 
   std::mutex mtx_;            // guards what follows
   std::vector<void*> avail_;  // the free pages; the last one freed goes first

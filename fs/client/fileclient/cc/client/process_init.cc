@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/client/process_init.h"
 
 #include <pthread.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -114,6 +115,14 @@ bool FromEnvironment(const char* name, Number* number) {
   return true;
 }
 
+// In any other, as containers have them, the ids of shared memory begin anew. There a server of the
+// host would find another process's segment under the id of ours.
+bool IsInFirstIpcNamespace() {
+  constexpr ino_t kFirst = 0xEFFFFFFF;  // IPC_NS_INIT_INO of linux/nsfs.h
+  struct stat found;
+  return stat("/proc/thread-self/ns/ipc", &found) == 0 && found.st_ino == kFirst;
+}
+
 int StartWriting(const KivClientInitParams& params) {
   const int pages = params.memPoolSize != 0 ? std::max(params.memPoolSize, kMinShmemPages) : 0;
   const ShMemSizes sizes = getEnvShMemVariables(pages);
@@ -207,7 +216,7 @@ int hadoop_common_init(const KivClientInitParams& params) {
   if (!params.allTrace.empty()) SetClientTracing(params.allTrace.c_str());
 
   SetRpcLimits(params);
-  if (params.disableLocalIO) configuredLocalIO = false;
+  if (params.disableLocalIO || !IsInFirstIpcNamespace()) configuredLocalIO = false;
   if (params.slowOpsThreshold > 0) slowOpsTraceThreshold = params.slowOpsThreshold;
   if (uint32_t seconds; FromEnvironment("KIVO_CIDCACHE_EXPIRE_SECS", &seconds)) {
     SetExpireCidCacheInSecs(seconds);

@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/client/process_init.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <cstdlib>
 #include <optional>
@@ -64,6 +65,17 @@ TEST(ProcessInit, SettingsReachTheRpcLayer) {
   EXPECT_EQ(ClientSettings().connectTimeout, 500'000);
   EXPECT_EQ(ClientSettings().ticketRefreshInterval, 30);
   EXPECT_NE(ReadaheadClientId, 0u);
+}
+
+// There a server of the host would find other processes' memory. Nor has the host's group a number.
+TEST(ProcessInit, AContainerSharesNoMemoryWithServers) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto start = [] {
+    if (unshare(CLONE_NEWUSER | CLONE_NEWIPC) != 0) _exit(0);  // not everybody may
+    const bool isReady = common_init({.numRpcThreads = 0}) == 0 && hadoop_common_init({}) == 0;
+    _exit(isReady && !configuredLocalIO ? 0 : 1);
+  };
+  EXPECT_EXIT(start(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -41,6 +41,7 @@ class FilesTest : public testing::Test {
  protected:
   explicit FilesTest(StandInCluster::Options options = {.chunkSize = kChunk}) : cluster(options) {
     EXPECT_EQ(connectCluster("default", 0, &client), 0);
+    configuredLocalIO = true;  // also in a container
   }
 
   std::unique_ptr<InodePlus> Open(hdfsStreamType type, const std::string& path = "/file") {
@@ -440,6 +441,22 @@ INSTANTIATE_TEST_SUITE_P(All, ApartTest,
                          testing::Values(std::pair(FileReadMCProc, EINVAL),
                                          std::pair(FileWriteMCProc, EIDRM),
                                          std::pair(FileWriteMCProc, kErrServerRetry)));
+
+// It has found another process's segment, with bytes of the same checksum.
+TEST_F(FilesTest, AServerIsNotBelievedToHaveUsedPagesThatNobodyAttached) {
+  Fail(FileWriteMCProc, {0,
+                         [](standin::Call& call) {
+                           WriteFileResponse reply;
+                           reply.set_status(0);
+                           call.reply.message = reply.SerializeAsString();
+                         },
+                         /*isLost=*/true});
+  const std::string bytes = Bytes(1000);
+  const auto file = Open(OUTPUT_STREAM);
+  ASSERT_EQ(Write(*file, 0, bytes), 1000);
+  EXPECT_EQ(file->flushBuffers(), 0);
+  EXPECT_EQ(cluster.Contents("/file"), bytes);
+}
 
 struct LateServerTest : FilesTest {
   LateServerTest() : FilesTest({.servers = 2, .replicas = 2, .chunkSize = kChunk}) {}

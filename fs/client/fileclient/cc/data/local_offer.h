@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cerrno>
 
+#include "fs/client/fileclient/cc/base/shmem.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
 #include "fs/common/errors.h"
@@ -13,8 +14,8 @@
 namespace kivo::fs {
 
 // One for each request. A server may be unable to attach the segment, or find another process's
-// under its number, when one of the two runs in a container with its own IPC namespace. Then the
-// request goes by TCP, and if that succeeds the server is offered no more pages.
+// under its number, when it runs in a container with its own IPC namespace. Then the request goes
+// by TCP, and if that succeeds the server is offered no more pages.
 class LocalOffer {
  public:
   bool IsPossible(const RpcBinding& server) const {
@@ -23,11 +24,12 @@ class LocalOffer {
            !IsApart(server);
   }
 
-  // After each try. Says in `reply` if the request is to go by TCP at once.
-  void End(const RpcBinding* server, bool wasLocal, FsReply* reply) {
+  // After each try, which has moved `size` bytes if the server is right. Says in `reply` if the
+  // request is to go by TCP at once.
+  void End(const RpcBinding* server, bool wasLocal, uint64_t size, FsReply* reply) {
     if (reply->err != 0) return;
     const int status = PositiveCode(reply->status);
-    if (wasLocal && MayBeOfSegment(status)) {
+    if (wasLocal && MayBeOfSegment(status, size)) {
       refusedBy_ = server;
       reply->isRepeated = true;
     } else if (!wasLocal && status == 0 && refusedBy_ == server) {
@@ -40,7 +42,9 @@ class LocalOffer {
 
  private:
   // If the status has another cause, the try by TCP meets it again.
-  static bool MayBeOfSegment(int status) {
+  static bool MayBeOfSegment(int status, uint64_t size) {
+    // Checksums don't tell all other processes' pages: one of equal words has that of zeros.
+    if (status == 0) return size != 0 && !shmem.WasAttachedByOthers();
     return status == EINVAL || status == EACCES || status == EIDRM || status == ENOMEM ||
            status == kErrServerRetry;  // the bytes there are not those of the checksums
   }

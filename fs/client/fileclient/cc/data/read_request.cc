@@ -156,7 +156,7 @@ class PieceReader {
     const int status = err == 0 ? response_.status() : 0;
     FsReply reply{err, status,
                   /*last=*/lost || (status == ESTALE && inode_) || status == kErrTieredVolume};
-    local_.End(attempt.binding, isLocal_, &reply);
+    local_.End(attempt.binding, isLocal_, response_.count(), &reply);
     if (offersRdma) {
       (void)co_await rdma_.End(op, attempt, &reply);
       if (err == 0 && status == 0) CountRdma(attempt.binding);

@@ -41,6 +41,7 @@ std::string Pattern(size_t size) {
 class ReadTest : public testing::Test {
  protected:
   explicit ReadTest(StandInCluster::Options options = {.chunkSize = kChunk}) : cluster(options) {
+    configuredLocalIO = true;  // also in a container
     const standin::Fid made = user.Create(user.root(), "file");
     for (size_t at = 0; at < bytes.size();) {
       const size_t end = std::min(bytes.size(), at < 65536 ? 65536 : (at / kChunk + 1) * kChunk);

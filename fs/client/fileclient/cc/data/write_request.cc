@@ -187,7 +187,7 @@ class PieceWriter {
     // The server may have got other bytes than those that were checked in here, or they are no
     // longer the same: then no other try helps.
     reply->last = isSpoilt_ = reply->status == kErrServerRetry && !AreBytesTheSame();
-    if (!isSpoilt_) local_.End(&server, isLocal_, reply);
+    if (!isSpoilt_) local_.End(&server, isLocal_, request_.count(), reply);
     if (const int err = reply->err != 0 ? reply->err : reply->status) LogFailedTry(server, err);
   }
 

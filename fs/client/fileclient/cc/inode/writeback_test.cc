@@ -186,6 +186,7 @@ TEST_F(WriteBackTest, SendsBytesInEveryForm) {
 }
 
 TEST_F(WriteBackTest, LendsNoPagesThatTheWriterHasBack) {
+  configuredLocalIO = true;  // also in a container
   Create("shared");
   TakeRequests();
   const PageSet page(1);
