@@ -200,7 +200,11 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
   }
 
   ifaddrs* interfaces = nullptr;
-  if (getifaddrs(&interfaces)) RPC_LOG("getifaddrs: %s", strerror(errno));
+  if (getifaddrs(&interfaces)) {  // a service may be denied netlink
+    RPC_LOG("getifaddrs: %s", strerror(errno));
+    knowsAddresses_ = false;
+    doVmSplice_ = false;  // any peer may be on this host
+  }
   addresses_.Load(interfaces, populateHostNames);
   if (interfaces) freeifaddrs(interfaces);
   extListenPort_ = addresses_.GetExternalPorts().instances[iid_].ports[moduleIdx_];
@@ -229,7 +233,7 @@ std::string RpcServer::clusterName() const {
 
 int RpcServer::ListenOn(uint16_t port, uint16_t rdmaPort) {
   if (listeners_.size() == MaxPorts) return -E2BIG;
-  if (addresses_.empty()) {
+  if (addresses_.empty() && knowsAddresses_) {
     RPC_LOG("No IPs found on the machine");
     return -1;
   }

@@ -1,5 +1,9 @@
 // Starting modules, and the programs that a running process serves to tools.
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
 
 #include <future>
 
@@ -33,6 +37,23 @@ TEST(RpcStart, StartsEachModuleOnceAndReportsWhatFails) {
   EXPECT_GT(RpcThr::Initialize({.isClient = true}, 7), 0);  // the failed one too
   EXPECT_EQ(RpcThr::numRpcThrServers_, 4);
   EXPECT_NE(g_Server[0][3].load()->clientBindPort(), 0);
+}
+
+// A service may be confined to certain kinds of sockets. Then nobody tells the host's addresses.
+TEST(RpcStart, NeedsNoNetlink) {
+  sock_filter steps[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, AF_NETLINK, 0, 1),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EAFNOSUPPORT),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+  };
+  const sock_fprog filter = {std::size(steps), steps};
+  ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+  ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+  ASSERT_GT(RpcThr::Initialize({}, 1), 0);
+  EXPECT_FALSE(g_Server[0][0].load()->doVmSplice_);  // any peer may be on this host
 }
 
 TEST(RpcStart, TheHostsTraceStreamTakesTheSecurityLayersLines) {
