@@ -295,6 +295,8 @@ TEST_F(TraceTest, RotatingFileCountsItsFiles) {
   }
   RotatingFile file;
   EXPECT_EQ(file.Open(dir_ / "no/such/folder", 1), EINVAL);
+  ASSERT_EQ(mkfifo((dir_ / "unread").c_str(), 0600), 0);
+  EXPECT_EQ(file.Open(dir_ / "unread", 1), EINVAL);
   file.Write("");  // goes to standard error
   file.Flush();
 }

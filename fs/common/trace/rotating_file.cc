@@ -36,7 +36,12 @@ int RotatingFile::Open(const std::string& path, uint32_t totalMiB) {
 }
 
 bool RotatingFile::OpenFile() {
-  UniqueFd fd(open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOCTTY | O_CLOEXEC, 0600));
+  struct stat status;
+  isDevice_ = stat(path_.c_str(), &status) == 0 && !S_ISREG(status.st_mode);
+  isOurs_ = !isDevice_ && !path_.starts_with("/dev/");
+  // Also /dev/stdout is opened anew, so that the host's own descriptor goes on blocking.
+  const int flags = O_WRONLY | O_CREAT | O_APPEND | O_NOCTTY | O_CLOEXEC;
+  UniqueFd fd(open(path_.c_str(), isDevice_ ? flags | O_NONBLOCK : flags, 0600));
   file_.reset(fd ? fdopen(fd.get(), "a") : nullptr);
   if (!file_) {
     SecurityLog(0, "ERROR(%s) Failed to create log file %s for trace buffer\n", strerror(errno),
@@ -44,11 +49,6 @@ bool RotatingFile::OpenFile() {
     return false;
   }
   const int opened = fd.Release();
-  struct stat status;
-  isDevice_ = fstat(opened, &status) != 0 || !S_ISREG(status.st_mode);
-  isOurs_ = !isDevice_ && !path_.starts_with("/dev/");
-  // Also /dev/stdout is opened anew, so that the host's own descriptor goes on blocking.
-  if (isDevice_) fcntl(opened, F_SETFL, O_APPEND | O_NONBLOCK);
   // The file may be older than this rule.
   if (isOurs_ && fchmod(opened, 0600) != 0) {
     SecurityLog(0, "Failed to set permissions to file %s, err %s %d\n", path_.c_str(),
