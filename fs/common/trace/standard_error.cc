@@ -17,6 +17,8 @@
 #include <cstdlib>
 #include <mutex>
 #include <new>
+#include <string>
+#include <utility>
 
 #include "fs/common/no_sigpipe.h"
 #include "fs/common/thread.h"
@@ -55,33 +57,27 @@ void WriteAll(std::string_view lines, const FileId& file) {
   }
 }
 
-// Has one thread write what all others hand it. That one may be blocked for ever, by a terminal
-// that nobody reads. It holds no lock meanwhile, so neither the others nor fork() wait for it.
+// Has one thread write what all others hand it, together what came meanwhile. That one may be
+// blocked for ever, by a terminal that nobody reads. It holds no lock meanwhile, so neither the
+// others nor fork() wait for it.
 class Writer {
  public:
   // Returns once the text is written or lost; false, having done nothing, without a thread.
   bool Write(std::string_view text);
 
  private:
-  // A text whose caller waits.
-  struct Call {
-    std::string_view rest;  // empty once it is written or lost
-    Call* next = nullptr;
-    std::condition_variable ended;
-  };
-
   void Run(int thread);
-  void LoseAll();
 
   std::mutex mutex_;  // guards all that follows
   std::condition_variable called_;
-  Call* first_ = nullptr;
-  Call** end_ = &first_;
-  int thread_ = 0;  // the number of the one that writes; those before end
+  std::condition_variable ended_;
+  std::string next_;    // the texts that the thread has not taken yet
+  uint64_t taken_ = 0;  // bytes of all texts so far
+  uint64_t done_ = 0;   // those that are written or lost
+  int thread_ = 0;      // the number of the one that writes; those before end
   bool hasThread_ = false;
   bool isStuck_ = false;  // then nobody waits for it
-  uint64_t writes_ = 0;
-  FileId file_{};  // that it writes to
+  FileId file_{};         // that it writes to
 };
 
 bool Writer::Write(std::string_view text) {
@@ -94,52 +90,44 @@ bool Writer::Write(std::string_view text) {
     hasThread_ = StartThread("StandardError", [this, thread = ++thread_] { Run(thread); }) == 0;
     if (!hasThread_) return false;
   }
-  Call call;
-  call.rest = text;
-  *end_ = &call;
-  end_ = &call.next;
+  next_ += text;
+  const uint64_t end = taken_ += text.size();
   called_.notify_one();
   // Twice half a second: the whole process may have been stopped during one.
-  uint64_t writes = writes_;
-  for (int idle = 0; !call.ended.wait_for(lock, 500ms, [&] { return call.rest.empty(); });) {
-    idle = writes == writes_ ? idle + 1 : 0;
-    writes = writes_;
-    if (idle == 2) LoseAll();
+  uint64_t done = done_;
+  for (int idle = 0; !ended_.wait_for(lock, 500ms, [&] { return done_ >= end; });) {
+    idle = done == done_ ? idle + 1 : 0;
+    done = done_;
+    if (idle < 2) continue;
+    isStuck_ = true;
+    next_.clear();
+    done_ = taken_;
+    ended_.notify_all();
   }
   return true;
 }
 
-void Writer::LoseAll() {
-  isStuck_ = true;
-  for (Call* call = first_; call; call = call->next) {
-    call->rest = {};
-    call->ended.notify_one();
-  }
-  first_ = nullptr;
-  end_ = &first_;
-}
-
 void Writer::Run(int thread) {
-  char lines[PIPE_BUF];  // a copy, since the caller may leave
+  std::string texts;
   std::unique_lock lock(mutex_);
   while (thread == thread_) {
-    if (!first_) {
+    if (next_.empty()) {
       isStuck_ = false;
       called_.wait(lock);
       continue;
     }
-    const size_t length = FirstLines(first_->rest).copy(lines, PIPE_BUF);
-    const FileId file = file_ = CurrentFile();
-    lock.unlock();
-    WriteAll({lines, length}, file);
-    lock.lock();
-    ++writes_;
-    if (thread != thread_ || !first_) continue;  // the caller has left
-    first_->rest.remove_prefix(length);
-    if (!first_->rest.empty()) continue;
-    first_->ended.notify_one();
-    first_ = first_->next;
-    if (!first_) end_ = &first_;
+    texts = std::exchange(next_, {});
+    const uint64_t end = taken_;
+    for (std::string_view rest = texts; done_ < end;) {  // until they are written or lost
+      const std::string_view lines = FirstLines(rest);
+      const FileId file = file_ = CurrentFile();
+      lock.unlock();
+      WriteAll(lines, file);
+      lock.lock();
+      rest.remove_prefix(lines.size());
+      done_ = std::max(done_, end - rest.size());
+    }
+    ended_.notify_all();
   }
 }
 
