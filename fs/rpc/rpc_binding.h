@@ -82,8 +82,9 @@ class RpcBinding {
   bool IsPeerOnSameHost() const { return peerLocal_ && !(flags() & 2); }
 
   // Whether it is late with the answer to a call that has lent it memory (RpcLoan), and that was
-  // given up. It should be lent no more meanwhile: a frozen one keeps all that it gets.
-  bool HasLoans() const { return hasLoans_.load(std::memory_order_relaxed); }
+  // given up. It should be lent no more meanwhile: a frozen one keeps all that it gets. If it still
+  // answers other calls after an hour, this one keeps its memory but counts no longer.
+  bool IsLateWithLoan() const { return isLateWithLoan_.load(std::memory_order_relaxed); }
 
   // Whether the flags of a binding contradict each other.
   static constexpr bool RedFlags(uint32_t flags) {
@@ -212,7 +213,7 @@ class RpcBinding {
   bool peerLocal_ = false;
 
   std::atomic<uint32_t> flags_ = 0;
-  std::atomic<bool> hasLoans_ = false;
+  std::atomic<bool> isLateWithLoan_ = false;
   std::atomic<uint16_t> cookie_ = 0;
   std::atomic<uint16_t> rdmaPort_ = 0;
   std::atomic<RdmaEndPointBase*> rdmaEndPoint_ = nullptr;

@@ -63,7 +63,7 @@ using JavaEnvAllocCallback = void (*)(int length, const uint8_t* bytes, void* ar
 // Memory that a request has named, and that a server on this host reads or writes by itself. After
 // a call without an answer it may do so still: a frozen one comes to the request when it wakes up.
 struct RpcLoan {
-  using Clock = std::chrono::steady_clock;
+  using Clock = std::chrono::steady_clock;  // stands still while the host sleeps, like the server
   bool IsOver() const { return Clock::now() >= end.load(); }
 
   std::atomic<Clock::time_point> end = Clock::time_point::max();  // as long as nobody knows

@@ -231,9 +231,10 @@ void RpcPeer::KeepLoan(const RpcWorkArea& wa) {
   if (!wa.options.loan) return;
   const auto loan = std::make_shared<RpcLoan>();
   *wa.options.loan = loan;
-  const bool wasStopped = wa.options.stop && *wa.options.stop;
-  loans_.push_back({wa.callId, wa.conn, wa.conn->ip_, wasStopped, loan});
-  if (!wasStopped) hasLoans_ = true;
+  const bool wasStopped = wa.options.stop && *wa.options.stop;  // then the peer need not be late
+  const auto lateUntil = RpcLoan::Clock::now() + std::chrono::hours(wasStopped ? 0 : 1);
+  loans_.push_back({wa.callId, wa.conn, wa.conn->ip_, lateUntil, loan});
+  if (!wasStopped) isLateWithLoan_ = true;
 }
 
 void RpcPeer::LimitLoans(std::chrono::minutes longest, const IpAddr* to) {
@@ -246,11 +247,13 @@ void RpcPeer::LimitLoans(std::chrono::minutes longest, const IpAddr* to) {
 
 void RpcPeer::EndLoans(uint32_t answered) {
   LimitLoans(std::chrono::hours(1));
+  const auto now = RpcLoan::Clock::now();
   std::erase_if(loans_, [&](const Loan& lent) {
-    if (lent.callId == answered) lent.loan->end = RpcLoan::Clock::now();
+    if (lent.callId == answered) lent.loan->end = now;
     return lent.callId == answered || !lent.conn;
   });
-  hasLoans_ = !std::ranges::all_of(loans_, &Loan::wasStopped);
+  isLateWithLoan_ =
+      std::ranges::any_of(loans_, [&](const Loan& lent) { return now < lent.lateUntil; });
 }
 
 void RpcPeer::TimeoutCall(RpcWorkArea* wa) {

@@ -264,18 +264,27 @@ TEST_F(RpcToPeer, TellsHowLongMemoryIsLent) {
     return loan;
   };
   const auto late = lend(Fault::Delay(milliseconds(2000)));
-  EXPECT_TRUE(binding_->HasLoans());
+  EXPECT_TRUE(binding_->IsLateWithLoan());
   EXPECT_TRUE(Eventually([&] { return late->IsOver(); }));
-  EXPECT_FALSE(binding_->HasLoans());
+  EXPECT_FALSE(binding_->IsLateWithLoan());
+
+  lend(Fault::Ignore());
+  RpcThr::CloseBinding(binding_);
+  ASSERT_EQ(Ask(), 0);
+  EXPECT_FALSE(binding_->IsLateWithLoan()) << "no answer can come any more";
 
   const auto lost = lend(Fault::Ignore());
   ASSERT_EQ(Ask(), 0);
-  EXPECT_TRUE(binding_->HasLoans()) << "the peer may have begun with the others";
+  EXPECT_TRUE(binding_->IsLateWithLoan()) << "the peer may have begun with the others";
+  AdvanceClock(std::chrono::hours(1));
+  EXPECT_TRUE(binding_->IsLateWithLoan()) << "it may be frozen since then";
+  ASSERT_EQ(Ask(), 0);
+  EXPECT_FALSE(binding_->IsLateWithLoan());
+  EXPECT_FALSE(lost->IsOver()) << "a disk may hang for days";
   RpcThr::CloseBinding(binding_);
   AdvanceClock(std::chrono::hours(1));
   EXPECT_FALSE(lost->IsOver()) << "it may be frozen since then";
   ASSERT_EQ(Ask(), 0);
-  EXPECT_FALSE(binding_->HasLoans());
 
   const auto gone = lend(Fault::Ignore());
   peer_.Stop();

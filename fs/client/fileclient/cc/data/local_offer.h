@@ -20,8 +20,8 @@ class LocalOffer {
  public:
   bool IsPossible(const RpcBinding& server) const {
     // Once refused, no other port of the server is tried either.
-    return configuredLocalIO && server.IsPeerOnSameHost() && !server.HasLoans() && !refusedBy_ &&
-           !IsApart(server);
+    return configuredLocalIO && server.IsPeerOnSameHost() && !server.IsLateWithLoan() &&
+           !refusedBy_ && !IsApart(server);
   }
 
   // After each try, which has moved `size` bytes if the server is right. Says in `reply` if the
