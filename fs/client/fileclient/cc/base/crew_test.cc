@@ -29,9 +29,10 @@ struct Threads final : Crew {
 };
 
 std::counting_semaphore<> g_gate(0);
-std::atomic<int> g_ended = 0;
+std::atomic<int> g_begun = 0, g_ended = 0;
 
 void Stand(void*, int) {
+  ++g_begun;
   g_gate.acquire();
   ++g_ended;
 }
@@ -50,23 +51,26 @@ TEST(Crew, OthersTakeThePlaceOfThreadsThatAreStuck) {
     for (int i = 0; i < 10; ++i) crew.Add({note, nullptr, i});
     EXPECT_TRUE(
         Eventually([&] { return std::lock_guard(mutex), std::ssize(order) == 10 * round; }));
-    EXPECT_GT(CountThreads("Busy"), 20);
+    EXPECT_TRUE(Eventually([&] { return g_begun == 20 * round; })) << g_begun;
     g_gate.release(20);
     EXPECT_TRUE(Eventually([&] { return g_ended == 20 * round; }));
-    AdvanceClock(61s);
-    EXPECT_TRUE(Eventually([&] { return CountThreads("Busy") == 2; })) << CountThreads("Busy");
+    EXPECT_TRUE(Eventually([] {
+      AdvanceClock(61s);  // again if the watch has seen them all before they were idle
+      return CountThreads("Busy") == 2;
+    })) << CountThreads("Busy");
   }
 }
 
 TEST(Crew, AHostsOnlyThreadKeepsItsOrder) {
   static auto& crew = *new Threads("Only", 1);
   ASSERT_EQ(crew.Start(1, /*getsHelp=*/false), 0);
+  const int before = g_ended;
   crew.Add({&Stand});
   crew.Add({&Stand});
   std::this_thread::sleep_for(1500ms);
   EXPECT_EQ(CountThreads("Only"), 1);
   g_gate.release(2);
-  EXPECT_TRUE(Eventually([] { return g_ended == 2; }));
+  EXPECT_TRUE(Eventually([&] { return g_ended == before + 2; }));
 }
 
 }  // namespace
