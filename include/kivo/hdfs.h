@@ -128,7 +128,8 @@ int hdfsFileIsOpenForRead(hdfsFile file);
 int hdfsFileIsOpenForWrite(hdfsFile file);
 
 /* ---- What a Java VM does. It is the process's own, or is started with CLASSPATH and LIBHDFS_OPTS
- * if the program is linked with libjvm. Without one, errno is 255. */
+ * if the program is linked with libjvm. Without one, errno is 255. Debian's gcc leaves libjvm out
+ * unless -Wl,--no-as-needed stands before -ljvm. */
 
 /* Settings of Hadoop's class Configuration. They return 0 or an error number. For a key that is not
  * set the first gives NULL, and the second leaves *val as it is. */
