@@ -83,7 +83,8 @@ class RpcBinding {
 
   // Whether it is late with the answer to a call that has lent it memory (RpcLoan), and that was
   // given up. It should be lent no more meanwhile: a frozen one keeps all that it gets. If it still
-  // answers other calls after an hour, this one keeps its memory but counts no longer.
+  // answers other calls after an hour, this one keeps its memory but counts no longer, unless there
+  // are many.
   bool IsLateWithLoan() const { return isLateWithLoan_.load(std::memory_order_relaxed); }
 
   // Whether the flags of a binding contradict each other.

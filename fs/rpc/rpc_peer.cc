@@ -252,8 +252,11 @@ void RpcPeer::EndLoans(uint32_t answered) {
     if (lent.callId == answered) lent.loan->end = now;
     return lent.callId == answered || !lent.conn;
   });
-  isLateWithLoan_ =
-      std::ranges::any_of(loans_, [&](const Loan& lent) { return now < lent.lateUntil; });
+  // Each lost one has cost a caller a long wait, and costs the process its pages: a few may.
+  constexpr size_t kMostLost = 4;
+  isLateWithLoan_ = loans_.size() > kMostLost || std::ranges::any_of(loans_, [&](const Loan& lent) {
+                      return now < lent.lateUntil;
+                    });
 }
 
 void RpcPeer::TimeoutCall(RpcWorkArea* wa) {
