@@ -65,6 +65,15 @@ class Writer {
   // Returns once the text is written or lost; false, having done nothing, without a thread.
   bool Write(std::string_view text);
 
+  // In a forked child: it has no such thread, and one of its parent's may have held the lock.
+  void BeginAnew() {
+    const bool isStuck = isStuck_;
+    const FileId file = file_;
+    new (this) Writer;
+    isStuck_ = isStuck;
+    file_ = file;
+  }
+
  private:
   void Run(int thread);
 
@@ -82,10 +91,9 @@ class Writer {
 
 bool Writer::Write(std::string_view text) {
   std::unique_lock lock(mutex_);
-  if (isStuck_) {
-    if (file_ == CurrentFile()) return true;
-    isStuck_ = hasThread_ = false;  // with a file that the host has replaced
-  }
+  // With a file that the host has replaced.
+  if (isStuck_ && file_ != CurrentFile()) isStuck_ = hasThread_ = false;
+  if (isStuck_ && hasThread_) return true;
   if (!hasThread_) {
     hasThread_ = StartThread("StandardError", [this, thread = ++thread_] { Run(thread); }) == 0;
     if (!hasThread_) return false;
@@ -93,6 +101,7 @@ bool Writer::Write(std::string_view text) {
   next_ += text;
   const uint64_t end = taken_ += text.size();
   called_.notify_one();
+  if (isStuck_) return true;  // since before a fork: each child would wait anew
   // Twice half a second: the whole process may have been stopped during one.
   uint64_t done = done_;
   for (int idle = 0; !ended_.wait_for(lock, 500ms, [&] { return done_ >= end; });) {
@@ -131,14 +140,13 @@ void Writer::Run(int thread) {
   }
 }
 
-// Threads use it until the process has ended. A forked child begins anew: it has no such thread,
-// and one of its parent's may have held the lock.
+// Threads use it until the process has ended.
 Writer& TheWriter() {
   static Writer& writer = *new Writer;
   return writer;
 }
 [[maybe_unused]] const int g_watched =
-    (TheWriter(), pthread_atfork(nullptr, nullptr, [] { new (&TheWriter()) Writer; }));
+    (TheWriter(), pthread_atfork(nullptr, nullptr, [] { TheWriter().BeginAnew(); }));
 
 }  // namespace
 
