@@ -232,8 +232,7 @@ void RpcPeer::KeepLoan(const RpcWorkArea& wa) {
   const auto loan = std::make_shared<RpcLoan>();
   *wa.options.loan = loan;
   const bool wasStopped = wa.options.stop && *wa.options.stop;  // then the peer need not be late
-  const auto lateUntil = RpcLoan::Clock::now() + std::chrono::hours(wasStopped ? 0 : 1);
-  loans_.push_back({wa.callId, wa.conn, wa.conn->ip_, lateUntil, loan});
+  loans_.push_back({wa.callId, wa.conn, wa.conn->ip_, RpcLoan::Clock::now(), wasStopped, loan});
   if (!wasStopped) isLateWithLoan_ = true;
 }
 
@@ -253,10 +252,11 @@ void RpcPeer::EndLoans(uint32_t answered) {
     return lent.callId == answered || !lent.conn;
   });
   // Each lost one has cost a caller a long wait, and costs the process its pages: a few may.
-  constexpr size_t kMostLost = 4;
-  isLateWithLoan_ = loans_.size() > kMostLost || std::ranges::any_of(loans_, [&](const Loan& lent) {
-                      return now < lent.lateUntil;
-                    });
+  int lostToSpare = 4;
+  isLateWithLoan_ = std::ranges::any_of(loans_, [&](const Loan& lent) {
+    const bool isLost = now - lent.since >= std::chrono::hours(1);
+    return isLost ? --lostToSpare < 0 : !lent.wasStopped;
+  });
 }
 
 void RpcPeer::TimeoutCall(RpcWorkArea* wa) {

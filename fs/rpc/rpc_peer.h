@@ -196,8 +196,9 @@ class RpcPeer final : public RpcBinding,
     uint32_t callId;
     const RpcConnection* conn;  // null once it has closed
     IpAddr ip;                  // where it led
-    // From then on it counts as lost once the peer has answered another call.
-    RpcLoan::Clock::time_point lateUntil;
+    // When the call ended. An hour later it counts as lost once the peer has answered another.
+    RpcLoan::Clock::time_point since;
+    bool wasStopped;  // by its caller: the peer need not be late
     std::shared_ptr<RpcLoan> loan;
   };
   std::vector<Loan> loans_;  // of calls that ended without their reply

@@ -273,6 +273,21 @@ TEST_F(RpcToPeer, TellsHowLongMemoryIsLent) {
   ASSERT_EQ(Ask(), 0);
   EXPECT_FALSE(binding_->IsLateWithLoan()) << "no answer can come any more";
 
+  peer_.Inject(kProgram, kEcho, Fault::Ignore(), 5);
+  for (int i = 0; i < 5; ++i) {
+    const std::atomic<bool> stop = true;
+    std::shared_ptr<const RpcLoan> loan;
+    EXPECT_EQ(RpcThr::SendRequest(binding_, kProgram, kEcho | kRpcNeverTimesOut, &request_, &reply_,
+                                  {.loan = &loan, .stop = &stop}),
+              ECANCELED);
+  }
+  ASSERT_EQ(Ask(), 0);
+  EXPECT_FALSE(binding_->IsLateWithLoan()) << "their caller had no patience";
+  AdvanceClock(std::chrono::hours(1));
+  ASSERT_EQ(Ask(), 0);
+  EXPECT_TRUE(binding_->IsLateWithLoan()) << "it has lost too many";
+  RpcThr::CloseBinding(binding_);
+
   const auto lost = lend(Fault::Ignore());
   ASSERT_EQ(Ask(), 0);
   EXPECT_TRUE(binding_->IsLateWithLoan()) << "the peer may have begun with the others";
