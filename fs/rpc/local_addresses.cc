@@ -1,8 +1,11 @@
 #include "fs/rpc/local_addresses.h"
 
 #include <net/if.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
 
 #include "fs/common/net/nodeutil.h"
+#include "fs/common/unique_fd.h"
 #include "fs/common/words.h"
 #include "fs/rpc/rpc_trace.h"
 
@@ -118,6 +121,25 @@ void LocalAddresses::Load(const ifaddrs* interfaces, bool populateHostNames) {
   ports.ipset = !external.empty();
   external_ = std::move(external);
   externalPorts_ = ports;
+}
+
+void LocalAddresses::LoadWithoutNetlink(bool populateHostNames) {
+  std::array<ifreq, 64> found;
+  ifconf list = {};
+  list.ifc_len = sizeof found;
+  list.ifc_req = found.data();
+  const UniqueFd socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+  if (ioctl(socket.get(), SIOCGIFCONF, &list) != 0) list.ifc_len = 0;
+  std::vector<ifaddrs> interfaces(list.ifc_len / sizeof(ifreq));
+  for (size_t i = 0; i < interfaces.size(); ++i) {
+    ifreq state = found[i];  // the flags take the place of the address
+    if (ioctl(socket.get(), SIOCGIFFLAGS, &state) != 0) state.ifr_flags = 0;
+    interfaces[i].ifa_name = found[i].ifr_name;
+    interfaces[i].ifa_flags = static_cast<uint16_t>(state.ifr_flags);
+    interfaces[i].ifa_addr = &found[i].ifr_addr;
+    if (i > 0) interfaces[i - 1].ifa_next = &interfaces[i];
+  }
+  Load(interfaces.data(), populateHostNames);
 }
 
 const LocalAddresses::Local* LocalAddresses::Find(const IpAddr& ip) const {

@@ -50,6 +50,8 @@ class LocalAddresses {
   //   KIVO_SOURCE_HONOUR_SUBNETS  "true": connections leave from an address chosen by subnet
   //   KIVO_EXTERNAL               how peers outside reach this host (ExtractExternalIPs)
   void Load(const ifaddrs* interfaces, bool populateHostNames);
+  // The same where getifaddrs fails, since a service may be denied netlink: the IPv4 addresses.
+  void LoadWithoutNetlink(bool populateHostNames);
 
   bool empty() const { return local_.empty(); }
   bool IsLocalIP(const IpAddr& ip) const { return Find(ip); }

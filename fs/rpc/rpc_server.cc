@@ -199,14 +199,15 @@ int RpcServer::RpcServerInit(const char* clusterName, bool populateHostNames, ui
     hostId_ >>= 8;  // ids that are made, not given, leave the high byte clear
   }
 
-  ifaddrs* interfaces = nullptr;
-  if (getifaddrs(&interfaces)) {  // a service may be denied netlink
+  ifaddrs* interfaces;
+  if (getifaddrs(&interfaces) == 0) {
+    addresses_.Load(interfaces, populateHostNames);
+    freeifaddrs(interfaces);
+  } else {
     RPC_LOG("getifaddrs: %s", strerror(errno));
-    knowsAddresses_ = false;
-    doVmSplice_ = false;  // any peer may be on this host
+    addresses_.LoadWithoutNetlink(populateHostNames);
+    doVmSplice_ = false;  // a peer with an IPv6 address may be on this host
   }
-  addresses_.Load(interfaces, populateHostNames);
-  if (interfaces) freeifaddrs(interfaces);
   extListenPort_ = addresses_.GetExternalPorts().instances[iid_].ports[moduleIdx_];
   return 0;
 }
@@ -233,7 +234,7 @@ std::string RpcServer::clusterName() const {
 
 int RpcServer::ListenOn(uint16_t port, uint16_t rdmaPort) {
   if (listeners_.size() == MaxPorts) return -E2BIG;
-  if (addresses_.empty() && knowsAddresses_) {
+  if (addresses_.empty()) {
     RPC_LOG("No IPs found on the machine");
     return -1;
   }

@@ -119,7 +119,6 @@ class RpcServer {
   uint16_t extListenPort_ = 0;  // where peers outside reach this module, 0 when unknown
   bool ignoreNatIp_ = false;    // KIVO_RPC_IGNORE_NATIP: what peers tell of their own NAT address
   bool doVmSplice_ = true;      // see splice_pipe.h; not with KIVO_DISABLE_VMSPLICE=1
-  bool knowsAddresses_ = true;  // whether the system has told them
   LocalAddresses addresses_;
   EventLoop loop_;
   Compression compression_;

@@ -39,8 +39,13 @@ TEST(RpcStart, StartsEachModuleOnceAndReportsWhatFails) {
   EXPECT_NE(g_Server[0][3].load()->clientBindPort(), 0);
 }
 
-// A service may be confined to certain kinds of sockets. Then nobody tells the host's addresses.
+// A service may be confined to certain kinds of sockets.
 TEST(RpcStart, NeedsNoNetlink) {
+  ifaddrs* interfaces;
+  ASSERT_EQ(getifaddrs(&interfaces), 0);
+  LocalAddresses known;
+  known.Load(interfaces, /*populateHostNames=*/false);
+  freeifaddrs(interfaces);
   sock_filter steps[] = {
       BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
       BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_socket, 0, 3),
@@ -53,7 +58,9 @@ TEST(RpcStart, NeedsNoNetlink) {
   ASSERT_EQ(prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
   ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
   ASSERT_GT(RpcThr::Initialize({}, 1), 0);
-  EXPECT_FALSE(g_Server[0][0].load()->doVmSplice_);  // any peer may be on this host
+  const LocalAddresses& found = g_Server[0][0].load()->addresses_;
+  EXPECT_FALSE(found.empty());
+  for (const IpAddr& ip : known.GetLocalIpAddresses(IPV4)) EXPECT_TRUE(found.IsLocalIP(ip));
 }
 
 TEST(RpcStart, TheHostsTraceStreamTakesTheSecurityLayersLines) {
