@@ -75,6 +75,7 @@ class SkarelClient : public SkarelMagic {
   void CloseClient() { openStreams_.Clear(); }
 
   const SkarelConfig& config() const { return config_; }
+  const SavedIdentity& user() const { return user_; }
   virtual bool isChangelog() const { return false; }
 
   // Lets the calling thread act as the client's user in that cluster while `identity` lives.

@@ -86,7 +86,7 @@ void JobLanes::Threads::Enter(std::unique_ptr<Turn> turn) {
   Turns turns;
   {
     std::lock_guard lock(mutex_);
-    if (numAtPlaces_ >= 2 * kManyAtPlaces) turn->place.consumer = nullptr;
+    if (numAtPlaces_ >= 2 * kManyAtPlaces) turn->place.who = 0;
     Asked& asked = asked_[turn->place];
     asked.waiting.push_back(std::move(turn));
     LetIn(&asked, &turns);
@@ -157,7 +157,10 @@ void JobLanes::Threads::Looked() {
   for (auto& next : turns) Start(std::move(next));
 }
 
-JobLanes::JobLanes(const char* threadName) : threads_(Threads::Named(threadName)) {}
+// Should two users have the same number, they are counted together.
+JobLanes::JobLanes(const char* threadName, const SavedIdentity& user)
+    : threads_(Threads::Named(threadName)),
+      user_(user ? std::hash<std::string>()(user->userName) + user->userID : 0) {}
 
 void JobLanes::Run(std::shared_ptr<const void> owner, Lane lane, std::function<void()> job,
                    const JobPlace& place) {
@@ -167,10 +170,10 @@ void JobLanes::Run(std::shared_ptr<const void> owner, Lane lane, std::function<v
     jobs->second.push_back(std::move(job));
     if (!isNew) return;
   }
-  std::weak_ptr<KivClient> client;
-  if (place.client) client = place.client->weak_from_this();
-  threads_.Enter(
-      std::unique_ptr<Turn>(new Turn{std::move(owner), *this, lane, place, std::move(client)}));
+  std::unique_ptr<Turn> turn(new Turn{std::move(owner), *this, lane, place, {}});
+  if (place.who == 0) turn->place.who = user_;
+  if (place.client) turn->client = place.client->weak_from_this();
+  threads_.Enter(std::move(turn));
 }
 
 // False when the lane needs another turn.

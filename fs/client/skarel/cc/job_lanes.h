@@ -13,6 +13,8 @@
 #include <memory>
 #include <mutex>
 
+#include "fs/client/fileclient/cc/base/thread_identity.h"
+
 namespace kivo::fs {
 
 class KivClient;
@@ -26,8 +28,9 @@ struct JobPlace {
   KivClient* client = nullptr;  // null while only a name is known, for which `cid` stands
   uint32_t cid = 0;
   Purpose purpose = kAny;
-  // The consumer whose callbacks the jobs may wait for. Only its own are counted together then.
-  const void* consumer = nullptr;
+  // Who else may keep them waiting, and is counted apart: the consumer whose callbacks they need,
+  // or else the user in whose name they ask, which JobLanes fills in.
+  size_t who = 0;
   auto operator<=>(const JobPlace&) const = default;
 };
 
@@ -35,8 +38,8 @@ class JobLanes {
  public:
   using Lane = std::pair<const void*, uint64_t>;
 
-  // Jobs that wait for those of other lanes need a name of their own.
-  explicit JobLanes(const char* threadName);
+  // Jobs that wait for those of other lanes need a name of their own. All jobs act for the user.
+  explicit JobLanes(const char* threadName, const SavedIdentity& user = {});
 
   // `owner`, which keeps this object alive, is held until the job has run. A lane's place is that
   // of its first job.
@@ -50,7 +53,8 @@ class JobLanes {
   bool Drain(const Turn& turn);
 
   Threads& threads_;
-  std::mutex mutex_;  // guards what follows
+  const size_t user_;  // a number; 0 for the process's own
+  std::mutex mutex_;   // guards what follows
   std::map<Lane, std::deque<std::function<void()>>> lanes_;
 };
 

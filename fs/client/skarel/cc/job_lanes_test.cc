@@ -70,7 +70,13 @@ TEST_F(LanesAtAPlace, FewRunAtATimeUntilAnotherServerHasItAndNoOthersWait) {
   for (int i = 0; i < kLanes; ++i) lanes->Run(lanes, {&client, i}, ask, place);
   const JobPlace others[] = {{}, {&client, place.cid + 1}, {&client, place.cid, JobPlace::kGroup}};
   for (const JobPlace& other : others) lanes->Run(lanes, {&other, 0}, [] { ++ended; }, other);
-  EXPECT_TRUE(Eventually([&] { return ended == std::ssize(others); }));
+  const SavedIdentity users[] = {currentUserInfo{.userID = 1}, currentUserInfo{.userName = "bin"}};
+  for (const SavedIdentity& user : users) {
+    const auto its = std::make_shared<JobLanes>("Lanes", user);
+    its->Run(its, {&user, 0}, [] { ++ended; }, place);
+  }
+  constexpr int kOthers = std::ssize(others) + std::ssize(users);
+  EXPECT_TRUE(Eventually([] { return ended == kOthers; }));
   EXPECT_LT(asked, 12);
 
   // One more may try after a while, in case that those before it wait for something else.
@@ -80,7 +86,7 @@ TEST_F(LanesAtAPlace, FewRunAtATimeUntilAnotherServerHasItAndNoOthersWait) {
   EXPECT_TRUE(Eventually([&] { return asked >= before + 8; }));
   EXPECT_LT(asked, 30);
   answers.release(kLanes);
-  EXPECT_TRUE(Eventually([&] { return ended == kLanes + std::ssize(others); }));
+  EXPECT_TRUE(Eventually([&] { return ended == kLanes + kOthers; }));
 }
 
 TEST_F(LanesAtAPlace, ASilentServerOfManyContainersLeavesOthersAThread) {
@@ -96,8 +102,8 @@ TEST_F(LanesAtAPlace, ASilentServerOfManyContainersLeavesOthersAThread) {
   };
   const std::function<JobPlace(uint32_t)> places[] = {
       [&](uint32_t lane) { return JobPlace{client, stream.cid + lane % kPlaces + 1}; },
-      [&](uint32_t lane) {  // of a consumer each
-        return JobPlace{client, stream.cid + 1, JobPlace::kAny, lanes.get() + lane};
+      [&](uint32_t lane) {  // of a consumer or a user each
+        return JobPlace{client, stream.cid + 1, JobPlace::kAny, lane};
       },
       [](uint32_t lane) { return JobPlace{nullptr, lane % kPlaces + 1}; },
   };

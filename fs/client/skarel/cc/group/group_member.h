@@ -144,7 +144,7 @@ class GroupMember {
   void InvokeJoinCallback();  // without it
 
   ListenerImpl& listener_;
-  JobLanes looks_{"ListenerLookUp"};  // these wait for other jobs
+  JobLanes looks_{"ListenerLookUp", listener_.user()};  // these wait for other jobs
   const std::chrono::milliseconds heartbeatPeriod_;
   std::atomic<bool> hasWorkForPoll_ = false;
 

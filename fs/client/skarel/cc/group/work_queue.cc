@@ -94,7 +94,7 @@ void GroupMember::Schedule() {
                    Lock lock(mutex_);
                    LookForSuccessors(lock, *its);
                  },
-                 {.consumer = &queue});
+                 {.who = reinterpret_cast<size_t>(&queue)});
     }
     if (!queue.CanApply() || isLeaving_) continue;
     if (!listener_.asyncSubscriptionCallbackEnabled()) {

@@ -173,8 +173,8 @@ class Partitions {
   bool IsEndDue(const FeedBuffer& feed) const;
 
   ListenerImpl& listener_;
-  JobLanes jobs_{"ListenerJob"};
-  JobLanes reads_{"ListenerRead"};
+  JobLanes jobs_{"ListenerJob", listener_.user()};
+  JobLanes reads_{"ListenerRead", listener_.user()};
   std::atomic<bool> firstPollPending_ = true;
 
   mutable std::mutex listenerMtx_;  // guards what follows, the fetchers and the feed buffers

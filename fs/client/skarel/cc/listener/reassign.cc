@@ -229,7 +229,7 @@ void Subscriptions::LookUpSideBySide(TopicsByStream topics, Cause cause) {
         });
     ends.push_back(look->get_future());
     JobPlace place = listener_.MetaServerPlace(first->streamName);
-    place.consumer = &listener_;
+    place.who = reinterpret_cast<size_t>(&listener_);
     const JobLanes::Lane lane(first, static_cast<uint64_t>(cause));
     lookUps_.Run(listener_.shared_from_this(), lane, [look] { (*look)(); }, place);
   }

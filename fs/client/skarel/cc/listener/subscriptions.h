@@ -109,7 +109,8 @@ class Subscriptions {
   Callback callback() const;
 
   ListenerImpl& listener_;
-  JobLanes lookUps_{"ListenerLookUp"};  // these wait for callbacks, which may wait for other jobs
+  // These wait for callbacks, which may wait for other jobs.
+  JobLanes lookUps_{"ListenerLookUp", listener_.user()};
 
   // Guards what follows, and the topics' entries. It is held over callbacks, never over requests.
   CallbackMutex subscriptionMtx_;

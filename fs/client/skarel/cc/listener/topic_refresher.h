@@ -63,7 +63,7 @@ class TopicRefresher {
   ByStream listed_;
 
   // The list's thread alone uses these.
-  JobLanes lookUps_{"ListenerLookUp"};
+  JobLanes lookUps_{"ListenerLookUp", listener_.user()};
   std::map<std::string, Question> asked_;  // by stream
 };
 

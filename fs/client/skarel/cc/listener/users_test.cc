@@ -1,5 +1,6 @@
 // One process with producers and consumers for several users of a secure cluster.
 #include "fs/client/skarel/cc/listener/test_consumer.h"
+#include "fs/proto/diva.pb.h"
 #include "testing/cluster/side_by_side.h"
 
 namespace kivo::fs::test {
@@ -65,6 +66,46 @@ TEST(StreamUsers, AreServedInTheirNamesThroughBadDays) {
     };
   });
   EXPECT_EQ(pens.back().Work(), 0);
+}
+
+TEST(StreamUsers, OneWhoseLeaveNobodyRenewsHoldsUpNoOthersCommits) {
+  constexpr int kHisConsumers = 24;  // more than have a thread at one container
+  SideBySide people({});
+  UnreachableDivas::directory = people.home.path().c_str();
+  standin::Streams& streams = people.cluster.streams();
+  streams.SetTopic(streams.AddStream("/s"), "t", 1);
+  SkarelConfig config;
+  config.SetAutoCommitEnabled(false);
+  config.SetGroupId("g");
+  const SkarelTopicFeed feed("/s", "t", 0), *const feeds[] = {&feed};
+  std::vector<Consumer> consumers;
+  for (int i = 0; i <= kHisConsumers; ++i) {
+    const char* const name = i < kHisConsumers ? "daemon" : "bin";
+    consumers.push_back(ListenerImpl::GetListener(&config, currentUserInfo{.userName = name}));
+    ASSERT_EQ(consumers.back()->SubscribeFeeds(feeds, ListenerImpl::REPLACE), 0);
+  }
+
+  const auto silence = [](standin::Call& call) {
+    diva::ResolveUserRequest request;
+    request.ParseFromString(call.request.message);
+    call.delivery.silent |= request.username() == "daemon";
+  };
+  people.cluster.Inject(DivaProgramId, diva::ResolveUserProc, {0, silence}, people.cluster.kAlways);
+  AdvanceClock(std::chrono::hours(2));
+  struct Ended final : ListenerCommitCallback {
+    void OnCommitCompletion(std::span<const CommitEntry>, int32_t) override { ++count; }
+    std::atomic<int> count = 0;
+  };
+  const auto his = std::make_shared<Ended>(), others = std::make_shared<Ended>();
+  for (const Consumer& consumer : consumers) {
+    const auto& ended = consumer == consumers.back() ? others : his;
+    ASSERT_EQ(consumer->CommitFeeds(feeds, Offsets{1}, {}, false, ended), 0);
+  }
+  EXPECT_TRUE(Eventually([&] { return others->count == 1; }));
+  EXPECT_LT(his->count, kHisConsumers / 2);  // which may fail one after the other
+  people.cluster.Heal();
+  people.cluster.diva(0).CloseConnections();
+  for (const Consumer& consumer : consumers) consumer->Close(kLongMs);
 }
 
 }  // namespace

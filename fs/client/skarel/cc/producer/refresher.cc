@@ -17,6 +17,11 @@ thread_local bool t_isRefresher = false;
 
 }  // namespace
 
+TopicMetadataRefresher::TopicMetadataRefresher(SkarelProducer& producer, TopicListener listener)
+    : producer_(producer),
+      listener_(std::move(listener)),
+      jobs_(std::make_shared<JobLanes>("TopicLookUp", producer.user())) {}
+
 int TopicMetadataRefresher::Start() {
   lastPrunedAt_ = lastRefreshedAt_ = NowMillis();
   return thread_.Start("TopicRefresher", std::chrono::seconds(1), [this] { Step(); });

@@ -28,8 +28,7 @@ using TopicListener = std::function<void(std::span<const TopicCount>)>;
 // Each stream's rows are read by a job, so that a silent server hides no change of the others.
 class TopicMetadataRefresher {
  public:
-  TopicMetadataRefresher(SkarelProducer& producer, TopicListener listener)
-      : producer_(producer), listener_(std::move(listener)) {}
+  TopicMetadataRefresher(SkarelProducer& producer, TopicListener listener);
 
   [[nodiscard]] int Start();
   // Waits for no answer that the refresher may still want.
@@ -61,7 +60,7 @@ class TopicMetadataRefresher {
   std::atomic<bool> stops_ = false;
   // The jobs keep both: one that still waits for a thread when the refresher stops does nothing.
   const std::shared_ptr<Gate> lookUps_ = std::make_shared<Gate>();  // that are under way
-  const std::shared_ptr<JobLanes> jobs_ = std::make_shared<JobLanes>("TopicLookUp");
+  const std::shared_ptr<JobLanes> jobs_;
   PeriodicThread thread_;
 };
 
