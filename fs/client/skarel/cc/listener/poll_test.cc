@@ -134,6 +134,7 @@ TEST_F(Poll, APartitionWithTwoNamesGoesOnWhileOneIsPaused) {
 }
 
 TEST_F(Poll, ALostNoticeIsMadeUpForInMinutes) {
+  HoldNotificationCalls(std::chrono::milliseconds(5));
   const Consumer consumer = Open();
   ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
   ASSERT_TRUE(Eventually([&] { return streams.parked(stream) == 1 && calls() > 5; }));
@@ -144,12 +145,12 @@ TEST_F(Poll, ALostNoticeIsMadeUpForInMinutes) {
                  cluster.kAlways);
   ASSERT_TRUE(Eventually([&] { return calls() > before + 1; }));
   Append(0, 1);
-  Polled polled;
   for (int i = 0; i < 12; ++i) {
+    const uint64_t sent = calls();
     AdvanceClock(std::chrono::seconds(30));  // less than a call may take
-    polled.Poll(*consumer, 50);
+    ASSERT_TRUE(Eventually([&] { return calls() > sent; }));
   }
-  EXPECT_EQ(polled.offsets(0), Range(0, 1));
+  EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(0, 1));
 }
 
 TEST_F(Poll, AllPartitionsLeaveASilentServerWithTheirContainers) {
