@@ -1,5 +1,7 @@
 #include "fs/common/periodic_thread.h"
 
+#include <utility>
+
 #include "fs/common/futex.h"
 #include "fs/common/thread.h"
 
@@ -7,37 +9,56 @@ namespace kivo::fs {
 
 int PeriodicThread::Start(const char* name, std::chrono::milliseconds period,
                           std::function<void()> step) {
-  return StartThread(name, [this, period, step = std::move(step)] { Run(period, step); }, &thread_);
+  std::lock_guard lock(loop_->mutex);
+  if (loop_->isStopped) return 0;
+  return StartThread(
+      name, [loop = loop_, period, step = std::move(step)] { loop->Run(period, step); },
+      &loop_->thread);
 }
 
-void PeriodicThread::Run(std::chrono::milliseconds period, const std::function<void()>& step) {
-  std::unique_lock lock(mutex_);
-  while (!stopped_) {
-    woken_ = false;
+void PeriodicThread::Loop::Run(std::chrono::milliseconds period,
+                               const std::function<void()>& step) {
+  std::unique_lock lock(mutex);
+  while (!isStopped) {
+    isWoken = false;
     lock.unlock();
     step();
     lock.lock();
-    changed_.wait_for(lock, period, [this] { return woken_ || stopped_; });
+    changed.wait_for(lock, period, [this] { return isWoken || isStopped; });
   }
 }
 
 void PeriodicThread::Wake() {
   {
-    std::lock_guard lock(mutex_);
-    woken_ = true;
+    std::lock_guard lock(loop_->mutex);
+    loop_->isWoken = true;
   }
-  changed_.notify_one();
+  loop_->changed.notify_one();
 }
 
 void PeriodicThread::Stop() {
-  if (!thread_.joinable()) return;
-  {
-    std::lock_guard lock(mutex_);
-    stopped_ = true;
-  }
-  changed_.notify_one();
+  std::unique_lock lock(loop_->mutex);
+  loop_->isStopped = true;
+  std::thread thread = std::move(loop_->thread);
+  lock.unlock();
+  loop_->changed.notify_one();
+  if (!thread.joinable()) return;
   MayWaitHere();
-  thread_.join();
+  thread.join();
+}
+
+void PeriodicThread::LetGo() {
+  {
+    std::lock_guard lock(loop_->mutex);
+    loop_->isStopped = true;
+    if (loop_->thread.joinable()) loop_->thread.detach();
+  }
+  loop_->changed.notify_one();
+}
+
+bool PeriodicThread::started() const {
+  std::lock_guard lock(loop_->mutex);
+  return loop_->thread.joinable();
 }
 
 }  // namespace kivo::fs

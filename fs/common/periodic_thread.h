@@ -4,6 +4,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <thread>
 
@@ -26,17 +27,25 @@ class PeriodicThread {
 
   // Returns when the thread has ended, after the step that it was in. Not for the thread itself.
   void Stop();
+  // Lets the thread end by itself after the step that it is in, for which nobody waits then: the
+  // step has to hold what it uses. Any thread may call it at any time, also before Start.
+  void LetGo();
 
-  bool started() const { return thread_.joinable(); }
+  bool started() const;
 
  private:
-  void Run(std::chrono::milliseconds period, const std::function<void()>& step);
+  // What the thread uses, so that it may outlive the object.
+  struct Loop {
+    void Run(std::chrono::milliseconds period, const std::function<void()>& step);
 
-  std::mutex mutex_;  // guards both flags
-  std::condition_variable changed_;
-  bool woken_ = false;
-  bool stopped_ = false;
-  std::thread thread_;
+    std::mutex mutex;  // guards what follows
+    std::condition_variable changed;
+    bool isWoken = false;
+    bool isStopped = false;
+    std::thread thread;
+  };
+
+  const std::shared_ptr<Loop> loop_ = std::make_shared<Loop>();
 };
 
 }  // namespace kivo::fs

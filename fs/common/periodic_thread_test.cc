@@ -29,5 +29,29 @@ TEST(PeriodicThread, StepsAtOnceWhenItsTimeHasComeAndWhenWoken) {
   seldom.Stop();  // no harm
 }
 
+TEST(PeriodicThread, OutlivesItsObjectWhenLetGoAndThenEndsByItself) {
+  struct Shared {
+    std::atomic<int> steps = 0;
+    std::atomic<bool> mayEnd = false;
+  };
+  const auto shared = std::make_shared<Shared>();
+  const auto step = [shared] {
+    ++shared->steps;
+    while (!shared->mayEnd) std::this_thread::yield();
+  };
+  auto thread = std::make_unique<PeriodicThread>();
+  ASSERT_EQ(thread->Start("let go", std::chrono::milliseconds(0), step), 0);
+  while (shared->steps == 0) std::this_thread::yield();
+  thread->LetGo();
+  thread.reset();  // waits for no step
+  shared->mayEnd = true;
+
+  PeriodicThread late;
+  late.LetGo();
+  EXPECT_EQ(late.Start("late", std::chrono::milliseconds(0), step), 0);
+  while (shared.use_count() > 2) std::this_thread::yield();  // this test's
+  EXPECT_EQ(shared->steps, 1);
+}
+
 }  // namespace
 }  // namespace kivo::fs

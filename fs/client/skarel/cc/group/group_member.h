@@ -95,6 +95,7 @@ class GroupMember {
   // ==== heartbeat.cc
 
   [[nodiscard]] int StartHeartbeats();
+  void EndHeartbeats() { heartbeater_.LetGo(); }
   JoinGroupResponse Join(const JoinGroupDesc& desc, std::shared_ptr<JoinCallback> callback);
 
   static constexpr int kMissedHBThreshold = 10;

@@ -1,3 +1,6 @@
+#include <filesystem>
+#include <fstream>
+
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
 #include "testing/clock/clock.h"
@@ -209,6 +212,34 @@ TEST_F(Commit, AutomaticOnesGoOnWhileAnotherStreamsServerIsSilent) {
   EndSilence();
   consumer->Close(kLongMs);
   EXPECT_EQ(outcome->err, 0);
+}
+
+TEST_F(Commit, OneWithoutAnAnswerKeepsNoThreadOfAClosedConsumer) {
+  SilenceCommitsFor("t");
+  config.SetGroupId("g");
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeFeeds(first, ListenerImpl::REPLACE), 0);
+  ASSERT_EQ(consumer->TopicRefresherList(std::vector<StringRef>{"/s:t"}, nullptr), 0);
+  ASSERT_EQ(consumer->CommitFeeds(first, Offsets{5}, {}, false), 0);
+  ASSERT_TRUE(Eventually([&] { return streams.Cursor(At(0), "g").has_value(); }));
+  // One of the threads is in the middle of a look-up.
+  const auto numScans = [&] { return cluster.calls(kTableServers, ScanProc); };
+  const uint64_t before = numScans();
+  cluster.Inject(kTableServers, ScanProc, Fault::Ignore(), cluster.kAlways);
+  ASSERT_EQ(consumer->TopicRefresherRegex("/s:.*", nullptr, nullptr), 0);
+  ASSERT_TRUE(Eventually([&] { return numScans() > before; }));
+  consumer->Close(0);
+  const std::set<std::string> its = {"MetaRefresher", "UnknownTopics", "Heartbeater",
+                                     "TopicWatcher"};
+  EXPECT_TRUE(Eventually([&] {
+    return std::ranges::none_of(std::filesystem::directory_iterator("/proc/self/task"),
+                                [&](const auto& thread) {
+                                  std::string name;
+                                  std::getline(std::ifstream(thread.path() / "comm"), name);
+                                  return its.contains(name);
+                                });
+  }));
+  EndSilence();
 }
 
 TEST_F(Commit, AreStoredWhileTheServerOfManyOtherStreamsIsSilent) {

@@ -3,6 +3,7 @@
 
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/client/process_init.h"
@@ -101,6 +102,7 @@ int ListenerImpl::StartLoop(PeriodicThread* thread, const char* name, int64_t pe
 void ListenerImpl::Close(int64_t timeoutMs) {
   if (IsForkedChild() || closing_.exchange(true)) return;
   const std::shared_ptr<ListenerImpl> held = std::move(self_);
+  WakeSleepers();  // the look-ups that end with `closing`
   const Deadline deadline =
       std::chrono::steady_clock::now() + BoundedMillis(std::max<int64_t>(timeoutMs, 0));
   partitions_->RestartAll();
@@ -115,6 +117,11 @@ void ListenerImpl::Close(int64_t timeoutMs) {
   committer_->WaitForCallbacks(deadline);
   closed_ = true;
   partitions_->RemoveAll();
+  // A silent server may keep the consumer for long, but not its threads.
+  for (PeriodicThread* thread : {&autoCommitter_, &refreshMeta_, &unknownTopicRefresher_}) {
+    thread->LetGo();
+  }
+  group_->EndHeartbeats();
   InvalidateMagic();
 }
 

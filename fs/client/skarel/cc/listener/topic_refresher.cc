@@ -56,6 +56,8 @@ int TopicRefresher::SetList(std::span<const StringRef> topics, Callback callback
 void TopicRefresher::Close(Deadline deadline) {
   const std::unique_lock lock(subscriptionMtxPA_, deadline);
   if (lock || subscriptionMtxPA_.IsMine()) ofRegex_.callback = ofList_.callback = nullptr;
+  ofRegex_.thread.LetGo();
+  ofList_.thread.LetGo();
 }
 
 bool TopicRefresher::LookUp(const Subscriber& who, const std::function<void()>& ask) {

@@ -1,5 +1,6 @@
 #include "fs/client/skarel/cc/listener/topic_scan.h"
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/filter/filter_codes.h"
 #include "fs/client/fileclient/cc/json/codec.h"
 #include "fs/client/fileclient/cc/scanner/scanner.h"
@@ -163,8 +164,9 @@ TopicRows LookUpTopics(const SkarelClient& client, StringRef streamName,
   return found;
 }
 
-int FetchTopicsForRegex(const SkarelClient& client, const RegexSubscription& regex,
+int FetchTopicsForRegex(const ListenerImpl& listener, const RegexSubscription& regex,
                         bool withDeleted, std::vector<std::string>* topics) {
+  const StopsWith ends(&listener.closing());
   const std::string what = "regex subscription " + regex.regexFullPath;
   const auto collect = [&](StringRef topic, JsonRecord* row) {
     SkarelTopicMetaEntry entry;
@@ -174,7 +176,7 @@ int FetchTopicsForRegex(const SkarelClient& client, const RegexSubscription& reg
     }
     return 0;
   };
-  return ScanTopics(client, regex, {.ofStream = what, .ofScanner = what}, collect);
+  return ScanTopics(listener, regex, {.ofStream = what, .ofScanner = what}, collect);
 }
 
 // ---- The consumer's questions

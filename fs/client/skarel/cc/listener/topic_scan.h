@@ -11,6 +11,7 @@
 namespace kivo::fs {
 
 class JsonRecord;
+class ListenerImpl;
 
 // "/stream:pattern", and the pattern of topics to leave out. Only servers evaluate them.
 struct RegexSubscription {
@@ -25,8 +26,8 @@ struct RegexSubscription {
   std::string blacklistWithPrefix;
 };
 
-// The names that match, in their order. Half a scan is an error.
-[[nodiscard]] int FetchTopicsForRegex(const SkarelClient& client, const RegexSubscription& regex,
+// The names that match, in their order. Half a scan is an error, also when the consumer closes.
+[[nodiscard]] int FetchTopicsForRegex(const ListenerImpl& listener, const RegexSubscription& regex,
                                       bool withDeleted, std::vector<std::string>* topics);
 
 // Splits a subscriber's full name of a topic. False, with a line in the log, for a bad one.
