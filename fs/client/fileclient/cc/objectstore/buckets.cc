@@ -43,12 +43,13 @@ int MakeDirectory(KivClient& client, const std::string& parentPath, const std::s
   const MkdirOptions options{.chunkSize = 256 << 20};
   int err = client.TraverseAndCreateDirs(parentPath, "", options, true, parent);
   if (err != 0) return err;
-  err =
-      client.Mkdir(*parent, name, {.chunkSize = options.chunkSize, .isBucketDir = true}, directory);
+  Fid made;
+  err = client.Mkdir(*parent, name, {.chunkSize = options.chunkSize, .isBucketDir = true}, &made);
   if (err != 0 && err != EEXIST) return err;
-  *isNew = err == 0;
+  const bool isMade = err == 0;
   KivClntFileAttr attr;  // Mkdir is content with a link
   err = LookUpEntry(client, *parent, name, directory, &attr);
+  *isNew = isMade && *directory == made;  // else a removal has put another one back
   return err != 0 ? err : IsBucket(attr) ? 0 : EEXIST;
 }
 

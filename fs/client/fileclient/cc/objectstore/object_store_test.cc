@@ -326,6 +326,17 @@ TEST_F(ObjectStoreTest, ADirectoryIsTakenOverOnlyIfItIsNobodyElses) {
   EXPECT_EQ(MakeBucket("full", "/p"), EEXIST);
   EXPECT_EQ(error_, "createS3Bucket Failed[full]: BucketExist");
   EXPECT_EQ(MakeBucketOfHr("empty", "/p"), 0) << error_;
+
+  // Just when a directory is made, what another removal has left comes back in its place.
+  cluster_.Inject(standin::kFileServers, S3CreateBucketDirProc,
+                  {0, [&](standin::Call&) {
+                     With([&] {
+                       standin::Node* in = cluster_.Walk("/p");
+                       cluster_.tree.Remove(cluster_.tree.Unlink(in, "new"));
+                       cluster_.tree.Link(in, "new", cluster_.tree.Unlink(in, "full"));
+                     });
+                   }});
+  EXPECT_EQ(MakeBucketOfHr("new", "/p"), EEXIST);
 }
 
 // Two gateways of ten threads each, in two domains and under two given parents. Requests and
