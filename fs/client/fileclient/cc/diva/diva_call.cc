@@ -272,15 +272,19 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
     switch (answer) {
       case Answer::kFinal:
         co_return err != 0 || policy.callerJudges ? err : status;
-      case Answer::kNone:
+      case Answer::kNone: {
         // A connection that ends says little of the only DIVA there is.
-        if (err == ECONNRESET && numDivaBindings() == 1 && !std::exchange(wasReset, true)) continue;
-        allDivasChecked = co_await moveOn();
+        const bool staysWithIt =
+            err == ECONNRESET && numDivaBindings() == 1 && !std::exchange(wasReset, true);
+        if (!staysWithIt) allDivasChecked = co_await moveOn();
+        if (policy.endsUnanswered && err != ECONNREFUSED) co_return err;
+        if (staysWithIt) continue;
         if (err == ENOSYS && allDivasChecked && policy.allMayLackIt) co_return err;
         if (isHardMount() || !policy.hurries) {
           seconds = DivaFastBackoffSecs(allDivasChecked, numTries, isHardMount());
         }
         break;
+      }
       case Answer::kNotMaster:
         needsMaster = true;
         allDivasChecked = co_await moveOn();

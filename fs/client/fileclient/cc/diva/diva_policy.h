@@ -26,6 +26,9 @@ struct DivaPolicy {
   bool anyCanAnswer = false;
   bool isAboutUser = false;  // one that takes longer where users come from a slow directory
 
+  // A change that must not be made twice: a try without an answer ends it, for it may have worked.
+  bool endsUnanswered = false;
+
   // ---- More answers that are worth another try
 
   bool retryLater = false;  // kErrServerRetry: another DIVA may know

@@ -1,4 +1,6 @@
 // Buckets: their names, where they belong, and how they come and go.
+#include <random>
+
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/fileattr.h"
 #include "fs/client/fileclient/cc/call/fscall.h"
@@ -62,53 +64,100 @@ int CheckRegistered(KivClient& client, const std::string& domain, const std::str
   return Fid(known.bucketprops().bucketdirfid()) == directory ? 0 : ENOENT;
 }
 
-// A bucket's way out of its directory, so that the next one can have its name.
-class Departure {
+// One removal of a bucket, up to the only step that ends a bucket: the location service forgets it.
+// From then on the name may be the next bucket's. So the directory is moved aside before that step,
+// and emptied after it.
+// - Each removal moves it to a name that was never used. Whoever has moved it last has it: another
+//   removal can't put it back, and no request that is late or repeated finds it.
+// - A removal that fails puts it back where it was. It does not if a request to forget it has no
+//   answer, which may have been carried out, or will be.
+// What breaks off before that step leaves a living bucket, which the next removal takes over; what
+// breaks off after it, a directory in nobody's way. Where the server refuses to move buckets, the
+// directory keeps its name all the time.
+class Removal {
  public:
-  Departure(KivClient& client, const Fid& parent, const std::string& name, const Fid& bucket)
-      : client_(client), parent_(parent), name_(name), bucket_(bucket) {}
+  Removal(KivClient& client, const std::string& domain, const std::string& name,
+          const S3BucketProperties& bucket, const Fid& parent)
+      : client_(client),
+        domain_(domain),
+        name_(name),
+        account_(bucket.accountname()),
+        bucket_(bucket.bucketdirfid()),
+        parent_(parent) {}
 
-  // Moves it aside. A server may refuse that, and then it stays where it is.
-  void Begin() {
-    entry_.clear();
-    // In between, others may move it out and back.
-    for (int tries = 0; tries < 5 && entry_.empty(); ++tries) {
-      const int err =
-          IsUnder(name_) ? client_.Rename(parent_, parent_, name_, aside_, bucket_) : ENOENT;
-      if (IsUnder(aside_)) {
-        entry_ = aside_;
-        isOurs_ = err == 0;
-      } else if (err == 0) {  // it has gone, and what has moved is the next bucket
-        (void)client_.Rename(parent_, parent_, aside_, name_);
-      } else if (err != ENOENT && IsUnder(name_)) {
-        entry_ = name_;
-      }
+  // Moves the bucket aside. Another removal that has it gets two seconds to finish. ENOENT if there
+  // is no such bucket any more.
+  int Take() {
+    for (int tries = 0; tries < 50; ++tries) {
+      const int err = TryToTake();
+      if (err == 0) return 0;
+      if (int ended = CheckRegistered(client_, domain_, name_, bucket_)) return ended;
+      if (err != EBUSY) return err;
+      SleepFor(std::chrono::milliseconds(200));
     }
-  }
-  void TakeBack() {
-    if (entry_ == aside_) (void)client_.Rename(parent_, parent_, aside_, name_, bucket_);
+    return EBUSY;
   }
 
-  // Its name now; empty if it has left the directory.
+  // ENOENT if it was forgotten or renamed by others. The service knows buckets by their names, and
+  // this one's may be the next bucket's before a request is repeated: so each begins with a look.
+  int Forget() {
+    int err = 0;
+    bool wasOpen = false;  // a request without an answer may have been carried out, or will be
+    for (int tries = 0; tries < 10; ++tries) {
+      bool isAnswered = true;
+      err = CheckRegistered(client_, domain_, name_, bucket_);
+      if (err == 0) err = client_.sendBucketDeleteToDiva(domain_, account_, name_, &isAnswered);
+      if (isAnswered) break;
+      wasOpen = true;
+    }
+    if (err == ENOENT && wasOpen) return 0;
+    if (err != 0 && !wasOpen) PutBack();
+    return err;
+  }
+
+  // The name of its directory, unless another removal has it by now.
   const std::string& entry() const { return entry_; }
-  // Whether this removal has moved it. Another that has may be under way, or have failed.
-  bool isOurs() const { return isOurs_; }
-  bool isOthers() const { return entry_ == aside_ && !isOurs_; }
 
  private:
-  bool IsUnder(const std::string& entry) {
+  // EBUSY while another removal has the bucket, or when others were faster.
+  int TryToTake() {
+    std::string now = name_;
+    int err = CheckEntry(now);
+    if (err == ENOENT) {
+      err = client_.GetMountPath(bucket_, &now, {.useCache = false});
+      now.erase(0, now.rfind('/') + 1);
+    }
+    if (err != 0) return err;
+    if (now != std::exchange(from_, now)) patience_ = 10;
+    if (now.starts_with(prefix_) && patience_-- > 0) return EBUSY;
+
+    entry_ = prefix_ + "." + bucket_.Text() + "." + std::to_string(std::random_device()());
+    const int refusal = client_.Rename(parent_, parent_, now, entry_, bucket_);
+    err = CheckEntry(entry_);
+    if (err == 0) return 0;
+    PutBack();  // what has moved is the next bucket
+    entry_ = now;
+    if (err != ENOENT) return err;
+    return refusal != 0 && refusal != ENOENT && CheckEntry(now) == 0 ? 0 : EBUSY;
+  }
+
+  void PutBack() {
+    if (entry_ != from_) (void)client_.Rename(parent_, parent_, entry_, from_);
+  }
+
+  // 0 if it is the bucket's, ENOENT if it is another's or nobody's.
+  int CheckEntry(const std::string& entry) {
     Fid found;
-    return LookUpEntry(client_, parent_, entry, &found) == 0 && found == bucket_;
+    const int err = LookUpEntry(client_, parent_, entry, &found);
+    return err != 0 ? err : found == bucket_ ? 0 : ENOENT;
   }
 
   KivClient& client_;
-  const Fid parent_;
-  const std::string name_;
-  const Fid bucket_;
-  const std::string aside_ =
-      BraskDefaults::default_instance().bucketdeleterenameprefix() + "." + bucket_.Text();
-  std::string entry_;
-  bool isOurs_ = false;
+  const std::string domain_, name_, account_;
+  const Fid bucket_, parent_;
+  const std::string& prefix_ = BraskDefaults::default_instance().bucketdeleterenameprefix();
+  std::string from_, entry_;  // its name before, and now
+  int patience_ = 0;          // with the removal that has moved it to from_
 };
 
 }  // namespace
@@ -138,14 +187,17 @@ int ObjectStore::lookupBucket(const std::string& domain, const std::string& name
 }
 
 int ObjectStore::sendBucketDeleteToDiva(const std::string& domain, const std::string& account,
-                                        const std::string& name) {
+                                        const std::string& name, bool* isAnswered) {
   S3RemoveBucketRequest request;
   S3RemoveBucketResponse reply;
   request.set_domainname(domain);
   request.set_accountname(account);
   request.set_bucketname(name);
-  const int err = StatusFromDiva(client(), DivaS3ServerProgramId, S3RemoveBucketProc, kAnyDiva,
-                                 request, &reply);
+  DivaPolicy policy = PlainDivaPolicy(DivaS3ServerProgramId, S3RemoveBucketProc, kAnyDiva);
+  policy.endsUnanswered = true;
+  int err = AskDiva(client(), policy, request, &reply);
+  *isAnswered = err == 0;
+  if (err == 0) err = reply.status();
   if (err != 0) {
     KTRACE(Client, Err, "S3RemoveBucketProc failed, bucket:%s, err:%s(%d)", name.c_str(),
            STRERROR(err), err);
@@ -335,32 +387,14 @@ int ObjectStore::removeS3Bucket(const std::string& name, const std::string& doma
   if (gone == 0 && !IsBucket(attr)) return failed(EINVAL);
   Fid parent = attr.parentFid;
   if (parent.cid == UINT32_MAX) parent.cid = directory.cid;
-  Departure departure(client(), parent, name, directory);
-  if (gone == 0) departure.Begin();
-
-  // By now the name may be that of another bucket, and this one removed or renamed.
-  int err = CheckRegistered(client(), domain, name, directory);
-  for (int tries = 0; departure.isOthers() && err == 0 && tries < 10; ++tries) {
-    SleepFor(std::chrono::milliseconds(200));
-    departure.Begin();  // they may have failed and moved it back
-    err = CheckRegistered(client(), domain, name, directory);
-  }
-  if (err != 0) {
-    if (departure.isOurs()) departure.TakeBack();
-    return failed(err);
-  }
-  err = sendBucketDeleteToDiva(domain, known.bucketprops().accountname(), name);
-  // Not known any more: the answer to an earlier try was lost.
-  if (err != 0 && err != ENOENT) {
-    // While nobody can tell, the bucket may be alive, and its users look for it here.
-    if (CheckRegistered(client(), domain, name, directory) != ENOENT) departure.TakeBack();
-    return err;
-  }
+  Removal removal(client(), domain, name, known.bucketprops(), parent);
+  int err = gone == 0 ? removal.Take() : 0;
+  if (err != 0) return failed(err);
+  if ((err = removal.Forget())) return err;
   if (gone != 0) return failed(gone);
   if ((err = client().Rmdirs(directory, ""))) return failed(err, "'f20/olt/odt' ");
-  if ((err = client().Rmdir(parent, departure.entry().empty() ? name : departure.entry())))
-    return failed(err);
-  return 0;
+  err = client().Rmdir(parent, removal.entry());
+  return err == 0 || err == ENOENT ? 0 : failed(err);
 }
 
 }  // namespace kivo::fs

@@ -72,8 +72,9 @@ class ObjectStore : public Capability<ObjectStore> {
   // 0 when there is a reply, whatever its status.
   [[nodiscard]] int lookupBucket(const std::string& domain, const std::string& name,
                                  S3LookupBucketResponse* reply);
+  // Asks once. Without an answer it may have been done.
   [[nodiscard]] int sendBucketDeleteToDiva(const std::string& domain, const std::string& account,
-                                           const std::string& name);
+                                           const std::string& name, bool* isAnswered);
   // Has the parent's file server register the bucket.
   [[nodiscard]] int sendBucketCreateFinish(const NewBucket& bucket, const Fid& parent,
                                            const BucketFids& fids, bool isInlineEC,

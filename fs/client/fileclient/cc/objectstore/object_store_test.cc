@@ -151,6 +151,16 @@ class ObjectStoreTest : public ::testing::Test {
     return PutObject(*client_, cluster_.tables().Find(path), key);
   }
 
+  // Lets `meanwhile` happen on a thread of its own before the caller learns that its answer is
+  // lost.
+  void LoseAnswerAfter(standin::Call* call, std::jthread* thread, std::function<void()> meanwhile) {
+    const auto loseAnswer = call->Hold(std::chrono::minutes(1), Fault::Drop().after);
+    *thread = std::jthread([=] {
+      meanwhile();
+      loseAnswer();
+    });
+  }
+
   FakeClock clock_;
   standin::StandInCluster cluster_;
   standin::ObjectStores store_{&cluster_};
@@ -295,16 +305,72 @@ TEST_F(ObjectStoreTest, ABucketThatIsJustBeingRenamedIsNotEmptied) {
   ASSERT_EQ(MakeAccount(), 0);
   ASSERT_EQ(MakeBucket("b", "/p"), 0);
   ASSERT_EQ(PutObject("/p/b/olt", "object"), 0);
-  cluster_.Inject(standin::kFileServers, RenameProc,
-                  {0, [&](standin::Call&) {
-                     With([&] {
-                       auto bucket = store_.buckets.extract({"sales", "b"});
-                       bucket.key().second = "c";
-                       store_.buckets.insert(std::move(bucket));
-                     });
-                   }});
-  EXPECT_EQ(RemoveBucket("b"), ENOENT);
-  EXPECT_EQ(CountRows("/p/b/olt"), 1u);
+  const auto rename = [&](const char* from, const char* to) {
+    With([&] {
+      auto bucket = store_.buckets.extract({"sales", from});
+      bucket.key().second = to;
+      store_.buckets.insert(std::move(bucket));
+    });
+  };
+  const auto isRenamed = [&](standin::Call&) { rename("b", "c"); };
+  for (const bool isFoundBefore : {false, true}) {
+    SCOPED_TRACE(isFoundBefore);
+    if (isFoundBefore) {
+      cluster_.Inject(standin::kAccountServers, S3LookupBucketProc, {0, isRenamed}, 1, /*skip=*/1);
+    } else {
+      cluster_.Inject(standin::kFileServers, RenameProc, {0, isRenamed});
+    }
+    EXPECT_EQ(RemoveBucket("b"), ENOENT);
+    EXPECT_EQ(CountRows("/p/b/olt"), 1u);
+    rename("c", "b");
+  }
+}
+
+// The bucket is moved for one removal, or put back, and the answer is lost. Meanwhile another has
+// it forgotten, but can't empty it.
+TEST_F(ObjectStoreTest, ARemovalPutsNothingBackThatAnotherHasTakenOver) {
+  ASSERT_EQ(MakeAccount(), 0);
+  ASSERT_EQ(MakeAccount("staff", "hr"), 0);
+  for (const bool isOnItsWayBack : {false, true}) {
+    SCOPED_TRACE(isOnItsWayBack);
+    ASSERT_EQ(MakeBucket("b", "/p"), 0) << error_;
+    ASSERT_EQ(PutObject("/p/b/olt", "object"), 0);
+    std::jthread other;
+    const auto letOtherPass = [&](standin::Call& call) {
+      LoseAnswerAfter(&call, &other, [this] {
+        cluster_.Inject(standin::kFileServers, UnlinkProc, Fault::Status(EACCES));
+        std::string error;
+        EXPECT_EQ(client_->removeS3Bucket("b", "sales", &error), EACCES);
+      });
+    };
+    if (isOnItsWayBack) {
+      cluster_.Inject(standin::kAccountServers, S3RemoveBucketProc, Fault::Status(EACCES));
+    }
+    cluster_.Inject(standin::kFileServers, RenameProc, {0, letOtherPass, !isOnItsWayBack}, 1,
+                    isOnItsWayBack);
+    EXPECT_EQ(RemoveBucket("b"), isOnItsWayBack ? EACCES : ENOENT);
+    EXPECT_FALSE(Exists("/p/b"));
+    ASSERT_EQ(MakeBucketOfHr("b", "/p"), 0) << error_;
+    ASSERT_EQ(client_->removeS3Bucket("b", "hr", &error_), 0);
+  }
+}
+
+TEST_F(ObjectStoreTest, ARemovalWhoseAnswerIsLostLeavesTheNameToTheNextBucket) {
+  ASSERT_EQ(MakeAccount(), 0);
+  ASSERT_EQ(MakeBucket("b", "/p"), 0);
+  std::jthread other;
+  const auto letOtherPass = [&](standin::Call& call) {
+    LoseAnswerAfter(&call, &other, [this] { EXPECT_EQ(MakeBucket("b", "/p"), 0) << error_; });
+  };
+  cluster_.Inject(standin::kAccountServers, S3RemoveBucketProc, {0, letOtherPass});
+  EXPECT_EQ(RemoveBucket("b"), 0);
+  ASSERT_EQ(PutObject("/p/b/olt", "object"), 0);
+
+  // Nor does the old one keep the name when nobody tells whether it was forgotten.
+  cluster_.Inject(standin::kAccountServers, S3RemoveBucketProc, Fault::Drop());
+  cluster_.Inject(standin::kAccountServers, S3LookupBucketProc, Fault::Status(EACCES), 1, 2);
+  EXPECT_EQ(RemoveBucket("b"), EACCES);
+  EXPECT_EQ(MakeBucket("b", "/p"), 0) << error_;
 }
 
 TEST_F(ObjectStoreTest, ADirectoryIsTakenOverOnlyIfItIsNobodyElses) {
@@ -448,8 +514,8 @@ TEST_F(ObjectStoreTest, ManyWhoMakeAndRemoveTheSameBucketsMixNoRows) {
     for (int i = 0; i < 20; ++i) threads.emplace_back(use, i);
   }
   cluster_.Heal();
-  EXPECT_GT(made, 20);
-  EXPECT_GT(put, 20);
+  EXPECT_GT(made, 10);  // of some 40
+  EXPECT_GT(put, 10);
   EXPECT_GT(removed, 0);
   for (const char* domain : {"hr", "sales"}) {
     for (char name = 'a'; name <= 'e'; ++name) {

@@ -36,13 +36,17 @@ inline constexpr bool kAnyDiva = false, kMasterDiva = true;
 
 // Returns 0 when there is a reply. "Not found" is one, and is not asked again.
 template <class Reply>
+[[nodiscard]] int AskDiva(KivClient& client, const DivaPolicy& policy,
+                          const google::protobuf::MessageLite& request, Reply* reply) {
+  return client.cidCache_->divas().Call(policy, request, reply, [](auto* answer) {
+    const int status = StatusOf<Reply>(answer);
+    return status == ENOENT ? 0 : status;
+  });
+}
+template <class Reply>
 [[nodiscard]] int AskDiva(KivClient& client, uint16_t program, uint16_t procedure, bool needsMaster,
                           const google::protobuf::MessageLite& request, Reply* reply) {
-  return client.cidCache_->divas().SendReqToDIVAWithErrorHandling(
-      program, procedure, request, reply, needsMaster, [](auto* answer) {
-        const int status = StatusOf<Reply>(answer);
-        return status == ENOENT ? 0 : status;
-      });
+  return AskDiva(client, PlainDivaPolicy(program, procedure, needsMaster), request, reply);
 }
 
 // The same, but returns the reply's status.
