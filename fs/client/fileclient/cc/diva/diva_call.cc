@@ -238,11 +238,16 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
       }
       asked.push_back(diva);
     }
+    if (policy.precondition) {
+      const int unmet = co_await Blocking(op, policy.precondition->check);
+      if (unmet != 0) co_return unmet;
+    }
     exchange.timeoutSeconds = policy.givesUpSoon || hurriesOn ? FewSeconds(policy) : 0;
     const uint64_t start = NowMillis();
     int status;
     const int err = co_await SendReqToDIVA(op, policy.program, policy.procedure, exchange,
                                            needsMaster, &diva, &status);
+    if (policy.precondition && err != 0 && err != ECONNREFUSED) policy.precondition->isOpen = true;
     if (err == ECANCELED) co_return err;  // no DIVA is to blame
     if (hurriesOn && err == ETIMEDOUT && !client_.closing) continue;
     if (hurriesOn && err == 0) {
@@ -272,19 +277,15 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
     switch (answer) {
       case Answer::kFinal:
         co_return err != 0 || policy.callerJudges ? err : status;
-      case Answer::kNone: {
+      case Answer::kNone:
         // A connection that ends says little of the only DIVA there is.
-        const bool staysWithIt =
-            err == ECONNRESET && numDivaBindings() == 1 && !std::exchange(wasReset, true);
-        if (!staysWithIt) allDivasChecked = co_await moveOn();
-        if (policy.endsUnanswered && err != ECONNREFUSED) co_return err;
-        if (staysWithIt) continue;
+        if (err == ECONNRESET && numDivaBindings() == 1 && !std::exchange(wasReset, true)) continue;
+        allDivasChecked = co_await moveOn();
         if (err == ENOSYS && allDivasChecked && policy.allMayLackIt) co_return err;
         if (isHardMount() || !policy.hurries) {
           seconds = DivaFastBackoffSecs(allDivasChecked, numTries, isHardMount());
         }
         break;
-      }
       case Answer::kNotMaster:
         needsMaster = true;
         allDivasChecked = co_await moveOn();

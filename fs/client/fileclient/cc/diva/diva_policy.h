@@ -8,8 +8,15 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 namespace kivo::fs {
+
+// For a change that must not be made twice, nor late.
+struct DivaPrecondition {
+  std::function<int()> check;  // before each try: anything but 0 ends the request
+  bool isOpen = false;         // a try has no answer: it may have worked, or will yet
+};
 
 struct DivaPolicy {
   uint16_t procedure;
@@ -25,9 +32,7 @@ struct DivaPolicy {
   // a silent one holds nobody up. One that is slow is not blamed, and has its time later.
   bool anyCanAnswer = false;
   bool isAboutUser = false;  // one that takes longer where users come from a slow directory
-
-  // A change that must not be made twice: a try without an answer ends it, for it may have worked.
-  bool endsUnanswered = false;
+  DivaPrecondition* precondition = nullptr;
 
   // ---- More answers that are worth another try
 

@@ -99,19 +99,13 @@ class Removal {
   }
 
   // ENOENT if it was forgotten or renamed by others. The service knows buckets by their names, and
-  // this one's may be the next bucket's before a request is repeated: so each begins with a look.
+  // this one's may be the next bucket's before the request is repeated: so each try begins with a
+  // look.
   int Forget() {
-    int err = 0;
-    bool wasOpen = false;  // a request without an answer may have been carried out, or will be
-    for (int tries = 0; tries < 10; ++tries) {
-      bool isAnswered = true;
-      err = CheckRegistered(client_, domain_, name_, bucket_);
-      if (err == 0) err = client_.sendBucketDeleteToDiva(domain_, account_, name_, &isAnswered);
-      if (isAnswered) break;
-      wasOpen = true;
-    }
-    if (err == ENOENT && wasOpen) return 0;
-    if (err != 0 && !wasOpen) PutBack();
+    DivaPrecondition isStillIt{[&] { return CheckRegistered(client_, domain_, name_, bucket_); }};
+    const int err = client_.sendBucketDeleteToDiva(domain_, account_, name_, &isStillIt);
+    if (err == ENOENT && isStillIt.isOpen) return 0;
+    if (err != 0 && !isStillIt.isOpen) PutBack();
     return err;
   }
 
@@ -187,16 +181,15 @@ int ObjectStore::lookupBucket(const std::string& domain, const std::string& name
 }
 
 int ObjectStore::sendBucketDeleteToDiva(const std::string& domain, const std::string& account,
-                                        const std::string& name, bool* isAnswered) {
+                                        const std::string& name, DivaPrecondition* condition) {
   S3RemoveBucketRequest request;
   S3RemoveBucketResponse reply;
   request.set_domainname(domain);
   request.set_accountname(account);
   request.set_bucketname(name);
   DivaPolicy policy = PlainDivaPolicy(DivaS3ServerProgramId, S3RemoveBucketProc, kAnyDiva);
-  policy.endsUnanswered = true;
+  policy.precondition = condition;
   int err = AskDiva(client(), policy, request, &reply);
-  *isAnswered = err == 0;
   if (err == 0) err = reply.status();
   if (err != 0) {
     KTRACE(Client, Err, "S3RemoveBucketProc failed, bucket:%s, err:%s(%d)", name.c_str(),

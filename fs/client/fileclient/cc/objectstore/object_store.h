@@ -20,6 +20,7 @@ class S3AccountProperties;
 class S3BucketCreateFinishRequest;
 class S3BucketCreateFinishResponse;
 class S3LookupBucketResponse;
+struct DivaPrecondition;
 namespace diva {
 class AeObjectStoreProperties;
 class TierLookupResponse;
@@ -72,9 +73,9 @@ class ObjectStore : public Capability<ObjectStore> {
   // 0 when there is a reply, whatever its status.
   [[nodiscard]] int lookupBucket(const std::string& domain, const std::string& name,
                                  S3LookupBucketResponse* reply);
-  // Asks once. Without an answer it may have been done.
+  // `condition` sees to it that the name is still that of the bucket which is meant.
   [[nodiscard]] int sendBucketDeleteToDiva(const std::string& domain, const std::string& account,
-                                           const std::string& name, bool* isAnswered);
+                                           const std::string& name, DivaPrecondition* condition);
   // Has the parent's file server register the bucket.
   [[nodiscard]] int sendBucketCreateFinish(const NewBucket& bucket, const Fid& parent,
                                            const BucketFids& fids, bool isInlineEC,

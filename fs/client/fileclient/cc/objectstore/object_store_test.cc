@@ -373,6 +373,27 @@ TEST_F(ObjectStoreTest, ARemovalWhoseAnswerIsLostLeavesTheNameToTheNextBucket) {
   EXPECT_EQ(MakeBucket("b", "/p"), 0) << error_;
 }
 
+// The service puts a removal off. Before it is asked again, another removal ends, and the next
+// bucket has the name.
+TEST_F(ObjectStoreTest, ARemovalThatIsPutOffLeavesTheNextBucketAlone) {
+  ASSERT_EQ(MakeAccount(), 0);
+  ASSERT_EQ(MakeBucket("b", "/p"), 0);
+  std::jthread other;
+  const auto letOtherPass = [&](standin::Call& call) {
+    const auto answer = call.Hold(std::chrono::minutes(1), [](standin::Call&) {});
+    other = std::jthread([=, this] {
+      std::string error;
+      EXPECT_EQ(client_->removeS3Bucket("b", "sales", &error), 0);
+      EXPECT_EQ(MakeBucket("b", "/p"), 0) << error_;
+      answer();
+    });
+  };
+  cluster_.Inject(standin::kAccountServers, S3RemoveBucketProc, {EAGAIN, letOtherPass});
+  EXPECT_EQ(RemoveBucket("b"), ENOENT);
+  EXPECT_EQ(With([&] { return store_.buckets.size(); }), 1u);
+  EXPECT_TRUE(Exists("/p/b/olt"));
+}
+
 TEST_F(ObjectStoreTest, ADirectoryIsTakenOverOnlyIfItIsNobodyElses) {
   ASSERT_EQ(MakeAccount(), 0);
   ASSERT_EQ(MakeAccount("staff", "hr"), 0);
