@@ -109,18 +109,21 @@ class Removal {
     return err;
   }
 
-  // The name of its directory, unless another removal has it by now.
-  const std::string& entry() const { return entry_; }
+  // Removes its directory, once that is empty. Another removal may have moved it meanwhile.
+  int End() {
+    int err = client_.Rmdir(parent_, entry_);
+    for (int tries = 0; err == ENOENT && tries < 5; ++tries) {
+      if (Find(&entry_) != 0) return 0;
+      err = client_.Rmdir(parent_, entry_);
+    }
+    return err;
+  }
 
  private:
   // EBUSY while another removal has the bucket, or when others were faster.
   int TryToTake() {
-    std::string now = name_;
-    int err = CheckEntry(now);
-    if (err == ENOENT) {
-      err = client_.GetMountPath(bucket_, &now, {.useCache = false});
-      now.erase(0, now.rfind('/') + 1);
-    }
+    std::string now;
+    int err = Find(&now);
     if (err != 0) return err;
     if (now != std::exchange(from_, now)) patience_ = 10;
     if (now.starts_with(prefix_) && patience_-- > 0) return EBUSY;
@@ -137,6 +140,16 @@ class Removal {
 
   void PutBack() {
     if (entry_ != from_) (void)client_.Rename(parent_, parent_, entry_, from_);
+  }
+
+  // The name of its directory.
+  int Find(std::string* entry) {
+    *entry = name_;
+    int err = CheckEntry(name_);
+    if (err != ENOENT) return err;
+    err = client_.GetMountPath(bucket_, entry, {.useCache = false});
+    entry->erase(0, entry->rfind('/') + 1);
+    return err;
   }
 
   // 0 if it is the bucket's, ENOENT if it is another's or nobody's.
@@ -386,8 +399,8 @@ int ObjectStore::removeS3Bucket(const std::string& name, const std::string& doma
   if ((err = removal.Forget())) return err;
   if (gone != 0) return failed(gone);
   if ((err = client().Rmdirs(directory, ""))) return failed(err, "'f20/olt/odt' ");
-  err = client().Rmdir(parent, removal.entry());
-  return err == 0 || err == ENOENT ? 0 : failed(err);
+  if ((err = removal.End())) return failed(err);
+  return 0;
 }
 
 }  // namespace kivo::fs

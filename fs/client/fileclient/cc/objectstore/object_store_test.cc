@@ -394,6 +394,22 @@ TEST_F(ObjectStoreTest, ARemovalThatIsPutOffLeavesTheNextBucketAlone) {
   EXPECT_TRUE(Exists("/p/b/olt"));
 }
 
+// Another removal takes a bucket over that is just being forgotten for the first.
+TEST_F(ObjectStoreTest, NothingIsLeftOfABucketThatTwoRemove) {
+  ASSERT_EQ(MakeAccount(), 0);
+  ASSERT_EQ(MakeBucket("b", "/p"), 0);
+  cluster_.Inject(standin::kAccountServers, S3RemoveBucketProc,
+                  {0, [&](standin::Call&) {
+                     With([&] {
+                       standin::Node* in = cluster_.Walk("/p");
+                       const std::string name = in->entries.begin()->second.name;
+                       cluster_.tree.Link(in, name + "2", cluster_.tree.Unlink(in, name));
+                     });
+                   }});
+  EXPECT_EQ(RemoveBucket("b"), 0);
+  EXPECT_TRUE(With([&] { return cluster_.Walk("/p")->entries.empty(); }));
+}
+
 TEST_F(ObjectStoreTest, ADirectoryIsTakenOverOnlyIfItIsNobodyElses) {
   ASSERT_EQ(MakeAccount(), 0);
   ASSERT_EQ(MakeAccount("staff", "hr"), 0);
