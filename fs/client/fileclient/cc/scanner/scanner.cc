@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 
 namespace kivo::fs {
@@ -97,8 +98,9 @@ Task<int> Scanner::ReadRows(Op& op, Wanted wanted) {
     while (fetched_.empty() && fetchererr_ == 0 && (fetchScheduled_ || !cursor_.finished())) {
       if (fetchScheduled_) {
         readerWaits_ = true;
-        (void)co_await fetchEnded_.Wait(op, lock);
+        const int stopped = co_await WaitUnlessStopped(op, fetchEnded_, lock);
         readerWaits_ = false;
+        if (stopped != 0) co_return stopped;
         continue;
       }
       fetchScheduled_ = true;

@@ -1,3 +1,4 @@
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/client/test_table.h"
 #include "fs/common/rowfmt/document.h"
 
@@ -136,7 +137,7 @@ TEST_F(ScanTest, TheNextRowMovesAScanOnlyAhead) {
   EXPECT_EQ(nextAfter(KeyOf(95)), "end");
 }
 
-TEST_F(ScanTest, RetiredRowsStayAndACloseEndsTheFetchAhead) {
+TEST_F(ScanTest, RetiredRowsStayAndNobodyWhoStopsWaitsForTheFetchAhead) {
   Set([](auto& settings) { settings.scanPrefetchBytes = 200; });
   Open();
   Fill(100);
@@ -151,6 +152,11 @@ TEST_F(ScanTest, RetiredRowsStayAndACloseEndsTheFetchAhead) {
   EXPECT_EQ(rows[0][0].key(), KeyOf(0));
   ASSERT_TRUE(Eventually([&] { return Calls(ScanProc) == 5; }));
 
+  {
+    const std::atomic<bool> stop = true;
+    const StopsWith ends(&stop);
+    EXPECT_EQ(scanner->Next(50, rows[0], &count, &retired), ECANCELED);
+  }
   static std::atomic<bool> closed;
   closed = false;
   const auto destroy = [](void* arg, int) {
