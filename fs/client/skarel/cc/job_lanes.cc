@@ -16,8 +16,8 @@ constexpr size_t kThreads = 16;
 constexpr size_t kMostThreads = 1024;
 constexpr size_t kMostAtPlace = 8;
 // A silent server may lead hundreds of containers. Once there are many turns at all places
-// together, a place has only one at a time, and from twice as many on for all consumers; then those
-// that are stuck go on counting, too.
+// together, a place has only one at a time, and from twice as many on for all consumers and users;
+// then those that are stuck go on counting, too.
 constexpr size_t kManyAtPlaces = 256;
 
 }  // namespace
