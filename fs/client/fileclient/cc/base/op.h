@@ -104,10 +104,10 @@ class Op : public Driver {
   Task<int> RenewCredentials(CredentialsMsg* creds) {
     return !creds || IsUpToDate(*creds) ? Task<int>::Ready(0) : RefillCredentials(creds);
   }
-  // A server calls the leave to act for the user expired. Whether it is worth another try.
+  // A server calls the leave to act for the user expired. Waits for another one, on a hard mount as
+  // long as it takes, and tells whether there is one.
   Task<int> RenewLeave();
-  // It is still the old one, since the location service is silent.
-  bool AwaitsLeave();
+  Task<int> RenewLeave(bool isHardMount);
 
   // Whose entries of the caches it may use.
   uint32_t uid() const;

@@ -33,6 +33,11 @@ void Put(uint32_t uid, const std::vector<uint32_t>& gids, CredentialsMsg* creds)
   creds->mutable_gids()->Add(gids.begin(), gids.end());
 }
 
+UidCache::Wanted WantedOf(const KivClient& client, const currentUserInfo& user) {
+  const bool needsLeave = client.scopedImpersonation_ && user.encryptedImpersonationMsg.empty();
+  return needsLeave ? UidCache::kLeave : UidCache::kUser;
+}
+
 }  // namespace
 
 KivClient::ProcessUser KivClient::HostsUser() {
@@ -70,11 +75,7 @@ int KivClient::AddCredentials(CredentialsMsg* creds, const char* userName, Setat
   if (userName) {
     currentUserInfo named;
     if (AddCredsForUsername(userName, &named) != 0) return EINVAL;
-    MarkCredentials(creds);
-    Put(named.userID, named.groups, creds);
-    if (!named.encryptedImpersonationMsg.empty()) {
-      creds->set_encryptedimpersonationmsg(named.encryptedImpersonationMsg);
-    }
+    AddCredentialsOfNamed(named, creds);
     if (sattr) {
       sattr->set_uid(named.userID);
       if (!named.groups.empty()) sattr->set_gid(named.groups.front());
@@ -84,6 +85,14 @@ int KivClient::AddCredentials(CredentialsMsg* creds, const char* userName, Setat
   }
   if (clusterOps) creds->mutable_capabilities()->set_clusteropsmask(*clusterOps);
   return 0;
+}
+
+void KivClient::AddCredentialsOfNamed(const currentUserInfo& named, CredentialsMsg* creds) const {
+  MarkCredentials(creds);
+  Put(named.userID, named.groups, creds);
+  if (!named.encryptedImpersonationMsg.empty()) {
+    creds->set_encryptedimpersonationmsg(named.encryptedImpersonationMsg);
+  }
 }
 
 int KivClient::NameCaller(Asker* caller, uint32_t* uid) {
@@ -109,8 +118,15 @@ bool KivClient::NeedsCluster(const currentUserInfo& user) const {
 // False when the cluster ought to be asked about the user, which only `mayAsk` allows.
 bool KivClient::LookUp(currentUserInfo* user, bool mayAsk) {
   if (IsProcessUser(*user) || !ActsForOthers() || !NeedsCluster(*user)) return true;
-  return uidCache_->Update(user, scopedImpersonation_ && user->encryptedImpersonationMsg.empty(),
-                           mayAsk);
+  const UidCache::Wanted wanted = WantedOf(*this, *user);
+  if (!mayAsk) return uidCache_->Recall(user, wanted);
+  (void)uidCache_->Update(user, wanted);  // the credentials tell what comes of it
+  return true;
+}
+
+Task<int> KivClient::LookUp(Op& op, currentUserInfo* user) {
+  if (LookUp(user, /*mayAsk=*/false)) return Task<int>::Ready(0);
+  return uidCache_->Update(op, user, WantedOf(*this, *user));
 }
 
 // Without a user, those of the process. When they can't be told, they stay as they are.
@@ -168,7 +184,7 @@ int KivClient::FindUser(currentUserInfo* user) {
     user->userID = clientUid();
     return 0;
   }
-  uidCache_->Update(user, /*needsMsg=*/false, /*mayAsk=*/true);
+  (void)uidCache_->Update(user);
   if (!user->known || !user->known->exists) return EINVAL;
   user->userID = user->known->uid;
   return 0;
@@ -196,13 +212,19 @@ int KivClient::AddCredsForUid(uint32_t uid, currentUserInfo* user) {
 }
 
 int KivClient::Ask(uint32_t uid, const std::string& name, currentUserInfo* user) {
-  int err;
-  user->known = uidCache_->Ask(uid, name, &err);
-  if (!user->known) {
+  currentUserInfo asked{.userID = uid, .userName = name};
+  const int err = uidCache_->Update(&asked, UidCache::kNewAnswer);
+  return TakeAnswer(err, asked, user);
+}
+
+int KivClient::TakeAnswer(int err, const currentUserInfo& asked, currentUserInfo* user) {
+  if (err != 0) {
+    const std::string& name = asked.userName;
     KTRACE(Client, Debug, "Failed to fetch user: %s info, err: %d",
-           name.empty() ? std::to_string(uid).c_str() : name.c_str(), err);
+           name.empty() ? std::to_string(asked.userID).c_str() : name.c_str(), err);
     return 1;
   }
+  user->known = asked.known;
   user->userID = user->known->uid;
   user->groups = user->known->groups;
   user->encryptedImpersonationMsg = user->known->encryptedImpersonationMsg;
@@ -302,17 +324,20 @@ Task<int> Op::RefillCredentials(CredentialsMsg* creds) {
   co_return 0;
 }
 
-Task<int> Op::RenewLeave() {
+Task<int> Op::RenewLeave() { return RenewLeave(client_->isHardMount()); }
+
+Task<int> Op::RenewLeave(bool isHardMount) {
   currentUserInfo* const user = User();
   const bool isOthers = user && !client_->IsProcessUser(*user) && client_->NeedsCluster(*user);
   if (!isOthers || !client_->ActsForOthers()) co_return false;
-  hasAsked_ = false;
-  co_return client_->uidCache_->Doubt(*user);
-}
-
-bool Op::AwaitsLeave() {
-  currentUserInfo* const user = User();
-  return user && user->known && Source(user) == user->known.get() && user->known->isAwaited;
+  const std::shared_ptr<const KnownUser> refused = user->known;
+  if (refused) refused->until = 0;
+  // Somebody else may have got a new one already.
+  if (!client_->uidCache_->Recall(user)) {
+    (void)co_await client_->uidCache_->Update(*this, user, UidCache::kNewAnswer,
+                                              /*givesUpSoon=*/!isHardMount);
+  }
+  co_return user->known != refused;
 }
 
 uint32_t Op::uid() const {
@@ -324,8 +349,7 @@ uint32_t Op::uid() const {
   // about somebody new is anybody asked.
   if (client_->IsProcessUser(*user)) return client_->clientUid();
   UidCache& users = *client_->uidCache_;
-  users.Update(user, /*needsMsg=*/false, /*mayAsk=*/false);
-  if (!user->known && waits()) users.Update(user, /*needsMsg=*/false, /*mayAsk=*/true);
+  if (!users.Recall(user) && !user->known && waits()) (void)users.Update(user);
   return user->known && user->known->exists ? user->known->uid : user->userID;
 }
 
@@ -342,10 +366,18 @@ void Op::ActAs(const CredentialsMsg& creds) {
 
 Task<int> Op::ActAsUser(const char* userName) {
   if (!userName) co_return 0;
+  currentUserInfo named;
+  if (client_->IsTicketsUserName(userName)) {
+    if (client_->AddCredsForUsername(userName, &named) != 0) co_return EINVAL;
+  } else {
+    currentUserInfo asked{.userName = userName};
+    const int err = co_await client_->uidCache_->Update(*this, &asked, UidCache::kNewAnswer);
+    if (KivClient::TakeAnswer(err, asked, &named) != 0) co_return EINVAL;
+  }
   CredentialsMsg creds;
-  const int err = co_await LookUp(*this, [&] { return client_->AddCredentials(&creds, userName); });
-  if (err == 0) ActAs(creds);
-  co_return err;
+  client_->AddCredentialsOfNamed(named, &creds);
+  ActAs(creds);
+  co_return 0;
 }
 
 // Whether AddCredentials has to ask nobody.
@@ -359,7 +391,7 @@ Task<int> Op::LookUpUser() {
   currentUserInfo* const user = User();
   if (!user) co_return 0;
   hasAsked_ = ClientSettings().uidCacheTimeoutSeconds == 0;
-  co_return co_await LookUp(*this, [&] { return client_->LookUp(user, /*mayAsk=*/true); });
+  co_return co_await client_->LookUp(*this, user);
 }
 
 Task<int> Op::LookUpUserFirst(Task<int> task) {

@@ -60,19 +60,15 @@ void LogNoServer(CidCache& cache, const FsCall& call, const FsDescribe& describe
   if (!call.forceSoftMount) cache.DumpCidInfo(call.fid.cid);
 }
 
-// A server may answer a request with "not here" or "later" for as long as somebody asks, and calls
-// a leave to act for the user expired until the location service gives another one.
+// A server may answer a request with "not here" or "later" for as long as somebody asks.
 void LogRefusal(CidCache& cache, const RpcTry& sent, const FsDescribe& describe, int status,
                 uint64_t* since) {
   constexpr uint64_t kMillis = 10'000;
   const uint64_t now = NowMillis();
   if (*since == 0) *since = now;
   if (now - *since < kMillis || !cache.MayTellOfRefusal(sent.serverId)) return;
-  const std::string why = status == ETIME
-                              ? "the location service gives no new leave to act for its user"
-                              : sent.binding->GetPeerSockAddr() + " says " + STRERROR(status);
-  KTRACE(Client, Err, "%s is tried again and again, %s(%d)", describe().c_str(), why.c_str(),
-         status);
+  KTRACE(Client, Err, "%s is tried again and again, %s says %s(%d)", describe().c_str(),
+         sent.binding->GetPeerSockAddr().c_str(), STRERROR(status), status);
 }
 
 // What becomes of a change that goes out again because its reply was lost.
@@ -220,21 +216,15 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
       if (reply.isRepeated) continue;
       // The cluster's leave to act for the user has expired: the server has done nothing.
       if (reply.err == 0 && reply.status == ETIME && !std::exchange(hasNewLeave, true)) {
-        const bool isWorthATry = co_await op.RenewLeave();
+        const bool isWorthATry = co_await op.RenewLeave(client.isHardMount(sent));
         if (isWorthATry) continue;
       }
     } else if (numTries == MaxTries(client.isHardMount()) - 1) {
       cache.DumpCidInfo(call.fid.cid);
     }
 
-    // No location server was there to give a new one.
-    const bool awaitsLeave =
-        reply.err == 0 && reply.status == ETIME && client.isHardMount(sent) && op.AwaitsLeave();
-    if (awaitsLeave) hasNewLeave = false;
-
     if (reply.err != 0 || reply.status != 0) turnsToAnyCopy();
-    err = co_await client.HandleRpcReply(op, sent, reply.err,
-                                         awaitsLeave ? kErrServerRetry : reply.status, &numTries);
+    err = co_await client.HandleRpcReply(op, sent, reply.err, reply.status, &numTries);
     if (reply.status == ESTALE) sent.mayHaveMoved = false;
     if (call.program == FileServerProgramId) timing.Log(call, describe, *sent.binding, err);
     if (reply.isUncounted && numTries == 1) numTries = 0;

@@ -78,7 +78,7 @@ KivClient::KivClient(std::string clusterName, std::string tokenPath)
       direntCache_(std::make_unique<LookupCache>()),
       volumeCache_(std::make_unique<VolumeCache>()),
       pathCache_(std::make_unique<PathCache>()),
-      uidCache_(std::make_unique<UidCache>(*this)),
+      uidCache_(std::make_shared<UidCache>(*this)),
       ticketPushes_(std::make_shared<std::atomic<int>>(0)) {
   if (access(tokenPath.c_str(), R_OK) == 0) tokenPath_ = std::move(tokenPath);
   SetProcessUser(HostsUser());

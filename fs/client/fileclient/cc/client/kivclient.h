@@ -213,7 +213,7 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   std::unique_ptr<LookupCache> direntCache_;
   std::unique_ptr<VolumeCache> volumeCache_;
   std::unique_ptr<PathCache> pathCache_;
-  std::unique_ptr<UidCache> uidCache_;
+  std::shared_ptr<UidCache> uidCache_;
 
   // ==== Who asks (call/)
 
@@ -380,9 +380,12 @@ class KivClient : public std::enable_shared_from_this<KivClient>,
   bool IsProcessUser(const currentUserInfo& user) const;
   bool NeedsCluster(const currentUserInfo& user) const;
   bool LookUp(currentUserInfo* user, bool mayAsk);
+  Task<int> LookUp(Op& op, currentUserInfo* user);
   [[nodiscard]] int CompleteThreadsUser(currentUserInfo* user, bool mayAsk,
                                         const KnownUser** known);
   [[nodiscard]] int Ask(uint32_t uid, const std::string& name, currentUserInfo* user);
+  [[nodiscard]] static int TakeAnswer(int err, const currentUserInfo& asked, currentUserInfo* user);
+  void AddCredentialsOfNamed(const currentUserInfo& named, CredentialsMsg* creds) const;
   void CheckImpersonation(const std::string& userName);
   void SetImpersonation(bool isAllowed);
 

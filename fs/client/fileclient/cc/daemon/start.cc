@@ -64,15 +64,12 @@ void TakeSettings(const init_params_t& config) {
   g_asyncWASlabs.Init(g_isNfs4Client ? diva::NFS_V4 : diva::POSIX_CLIENT_FUSE);
 }
 
+// The operation acts for that user, who has been looked up.
 Task<int> MakeCredentials(Op& op, const FuseCreds* user, void** out) {
   if (!op.hasClient() || !user || !out) co_return AsRefusal(EINVAL);
   *out = nullptr;
   auto creds = std::make_unique<CredentialsMsg>();
-  const auto lookUp = [&] {
-    SetThreadLocalUserInfo(user->uid, {}, user->gid, {}, user->clientIp);  // until the step ends
-    return op.client().AddCredentials(creds.get());
-  };
-  const int err = co_await Blocking(op, lookUp);
+  const int err = op.AddCredentials(creds.get());
   if (err == 0) {
     *out = creds.release();
   } else {
@@ -164,7 +161,14 @@ KIVO_EXPORT void get_client_creds(hdfsFS fs, FuseCreds* inCreds, void** outCreds
                                   void* cbArg, void*) {
   AsyncCall call({nullptr, cb, cbArg, fs ? fs->client.get() : nullptr}, {kMinusOne, kCode},
                  {clientInit.load()});
-  if (call) call.StartOn(GetYormCpuQid(0), MakeCredentials(call.op(), inCreds, outCreds));
+  if (!call) return;
+  Op& op = call.op();
+  if (op.hasClient() && inCreds) {
+    const currentUserInfo user{
+        .userID = inCreds->uid, .egid = inCreds->gid, .clientIp = inCreds->clientIp};
+    op.Enter(op.client(), {user, nullptr});
+  }
+  call.StartOn(GetYormCpuQid(0), MakeCredentials(op, inCreds, outCreds));
 }
 
 KIVO_EXPORT void clear_client_creds(hdfsFS, void* creds) {

@@ -4,12 +4,14 @@
 #include <deque>
 #include <future>
 
+#include "fs/proto/diva.pb.h"
 #include "include/kivo/kivo_daemon.h"
 #include "testing/cluster/side_by_side.h"
 
 namespace kivo::fs {
 namespace {
 
+using namespace std::chrono_literals;
 using standin::SideBySide;
 
 template <class Starter>
@@ -101,6 +103,54 @@ TEST(DaemonUsers, AreServedInTheirNamesThroughBadDays) {
   }
   people.LiveOn();
   for (const Room& room : rooms) EXPECT_EQ(closefile_ll(fs, room.log, true), 0);
+  EXPECT_EQ(hdfsDisconnect(fs), 0);
+}
+
+TEST(DaemonUsers, OneAboutWhomNobodyAnswersHoldsUpNoOther) {
+  standin::StandInCluster cluster{{.divas = 2, .serverKey = standin::RandomBytes(32)}};
+  standin::KivoHome home{{&cluster}};
+  home.GiveTickets({.uid = SideBySide::kProcess, .mayActForOthers = true});
+  init_params_t params = {};
+  params.asyncMode = true;
+  ASSERT_EQ(fuseInit(nullptr, &params), 0);
+  hdfsFS fs;
+  ASSERT_EQ(fuseConnectCluster("default", &fs, nullptr), 0);
+  const auto loseQuestion = [](standin::Call& call) {
+    diva::ResolveUserRequest request;
+    call.delivery.silent = request.ParseFromString(call.request.message) && request.uid() == 1;
+  };
+  cluster.Inject(DivaProgramId, diva::ResolveUserProc, {0, loseQuestion}, cluster.kAlways);
+
+  struct Caller {
+    explicit Caller(uint32_t uid) : user{uid, uid, 0} {}
+    bool HasCreds(std::chrono::milliseconds wait) {
+      return result.wait_for(wait) == std::future_status::ready && creds;
+    }
+
+    FuseCreds user;
+    void* creds = nullptr;
+    std::promise<int> end;
+    std::future<int> result = end.get_future();
+  };
+  std::deque<Caller> callers;
+  const auto name = [&](uint32_t uid) -> Caller& {
+    const ::CallbackFunc done = [](void* caller, int err) {
+      static_cast<Caller*>(caller)->end.set_value(err);
+    };
+    Caller& caller = callers.emplace_back(uid);
+    get_client_creds(fs, &caller.user, &caller.creds, done, &caller, nullptr);
+    return caller;
+  };
+  for (int i = 0; i < 200; ++i) name(1);
+  EXPECT_TRUE(name(2).HasCreds(10s));
+  EXPECT_TRUE(name(SideBySide::kProcess).HasCreds(10s));
+  EXPECT_FALSE(callers.front().HasCreds(0s));
+
+  cluster.Heal();
+  for (Caller& caller : callers) {
+    while (!caller.HasCreds(10ms)) AdvanceClock(1s);
+    clear_client_creds(fs, caller.creds);
+  }
   EXPECT_EQ(hdfsDisconnect(fs), 0);
 }
 

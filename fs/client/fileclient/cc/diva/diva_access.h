@@ -124,10 +124,10 @@ class DivaAccess {
   [[nodiscard]] int DeleteSnapshot(uint32_t snapshotId, const CredentialsMsg& userCreds);
 
   // A user as the cluster knows him, by name or else by uid: his ids, his name and, when this
-  // process may act for him, the leave to do so. With `canDoWithout` it waits some seconds for
+  // process may act for him, the leave to do so. With `givesUpSoon` it waits some seconds for
   // each DIVA at most. EAGAIN, ESRCH or EROFS when none was there to answer.
-  [[nodiscard]] int GetUserInfoFromDIVA(const char* username, uint32_t uid, currentUserInfo* user,
-                                        bool canDoWithout = false);
+  Task<int> GetUserInfoFromDIVA(Op& op, const std::string& username, uint32_t uid, bool givesUpSoon,
+                                currentUserInfo* user);
   [[nodiscard]] int GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
                                          uint32_t* gid);
 

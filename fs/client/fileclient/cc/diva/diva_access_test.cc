@@ -724,16 +724,20 @@ TEST_F(DivaAccessTest, TellsOfClusterVolumesAndUsers) {
   EXPECT_EQ(access->getZkConnectString(), "127.0.0.1:5181");
 
   currentUserInfo user;
-  EXPECT_EQ(access->GetUserInfoFromDIVA("root", 7, &user), 0);
+  const auto find = [&](const char* name, uint32_t uid) {
+    Op op;
+    return op.Wait(access->GetUserInfoFromDIVA(op, name, uid, /*givesUpSoon=*/false, &user));
+  };
+  EXPECT_EQ(find("root", 7), 0);
   EXPECT_EQ(user.userID, 0u);
   EXPECT_EQ(user.groups.front(), 0u);
-  EXPECT_EQ(access->GetUserInfoFromDIVA(nullptr, 0, &user), 0);
+  EXPECT_EQ(find("", 0), 0);
   EXPECT_EQ(user.userName, "root");
-  EXPECT_EQ(access->GetUserInfoFromDIVA("nobody of that name", 0, &user), EINVAL);
+  EXPECT_EQ(find("nobody of that name", 0), EINVAL);
   cluster.Inject(DivaProgramId, diva::ResolveUserProc,
                  Fault::Alter<diva::ResolveUserResponse>(
                      [](auto& reply, auto&) { reply.mutable_creds()->clear_gids(); }));
-  EXPECT_EQ(access->GetUserInfoFromDIVA("root", 0, &user), ENOENT);
+  EXPECT_EQ(find("root", 0), ENOENT);
   uint32_t uid = 7, gid = 7;
   EXPECT_EQ(access->GetUserCredsFromDIVA(nullptr, "root", &uid, &gid), 0);
   EXPECT_EQ(uid, 7u);

@@ -214,10 +214,14 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
   bool needsMaster = policy.needsMaster;
   // The first round of a question that any DIVA can answer, and the DIVAs that it has been to.
   // There is none where each would have as long as in the next.
-  const bool isQuicker = policy.givesUpSoon || FewSeconds(policy) < RpcBinding::timeoutSeconds_;
+  int fewSeconds = FewSeconds(policy);
+  const bool isQuicker = policy.givesUpSoon || fewSeconds < RpcBinding::timeoutSeconds_;
   bool isFirstRound = policy.anyCanAnswer && isQuicker && !client_.isKvStoreClient &&
-                      DivaBut(std::array{DivaBut({})});
+                      (policy.isAboutUser || DivaBut(std::array{DivaBut({})}));
   std::vector<const RpcBinding*> asked;
+  // One user may take much longer than others, whoever is asked, or a request may be lost: about a
+  // user there are more such rounds, and each DIVA has twice the time of the one before.
+  bool isWorthAnotherRound = false;
   bool allDivasChecked = false;
   int numTries = 0;
   uint64_t begin = NowMillis();
@@ -230,6 +234,10 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
     if (hurriesOn) {
       diva = DivaBut(asked);
       if (!diva && policy.givesUpSoon) co_return policy.endsWithEagain ? EAGAIN : ETIMEDOUT;
+      if (!diva && std::exchange(isWorthAnotherRound, false)) {
+        asked.clear();
+        continue;
+      }
       if (!diva) {
         isFirstRound = false;
         numTries = 0;
@@ -242,14 +250,21 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
       const int unmet = co_await Blocking(op, policy.precondition->check);
       if (unmet != 0) co_return unmet;
     }
-    exchange.timeoutSeconds = policy.givesUpSoon || hurriesOn ? FewSeconds(policy) : 0;
+    exchange.timeoutSeconds = policy.givesUpSoon || hurriesOn ? fewSeconds : 0;
     const uint64_t start = NowMillis();
     int status;
     const int err = co_await SendReqToDIVA(op, policy.program, policy.procedure, exchange,
                                            needsMaster, &diva, &status);
     if (policy.precondition && err != 0 && err != ECONNREFUSED) policy.precondition->isOpen = true;
     if (err == ECANCELED) co_return err;  // no DIVA is to blame
-    if (hurriesOn && err == ETIMEDOUT && !client_.closing) continue;
+    if (hurriesOn && err == ETIMEDOUT && !client_.closing) {
+      if (!policy.isAboutUser) continue;
+      fewSeconds = std::min(2 * fewSeconds, RpcBinding::timeoutSeconds_.load());
+      isWorthAnotherRound = isHardMount() && fewSeconds < RpcBinding::timeoutSeconds_;
+      // Those who wait for this user may do so for long, while all is well for others.
+      if (unanswered_ <= 1) Log(policy, exchange, Answer::kNone, diva, err, status, isHardMount());
+      continue;
+    }
     if (hurriesOn && err == 0) {
       std::lock_guard lock(divaMtx_);
       table_.StayWith(diva);
@@ -279,7 +294,10 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
         co_return err != 0 || policy.callerJudges ? err : status;
       case Answer::kNone:
         // A connection that ends says little of the only DIVA there is.
-        if (err == ECONNRESET && numDivaBindings() == 1 && !std::exchange(wasReset, true)) continue;
+        if (err == ECONNRESET && numDivaBindings() == 1 && !std::exchange(wasReset, true)) {
+          asked.clear();
+          continue;
+        }
         allDivasChecked = co_await moveOn();
         if (err == ENOSYS && allDivasChecked && policy.allMayLackIt) co_return err;
         if (isHardMount() || !policy.hurries) {

@@ -216,34 +216,34 @@ int DivaAccess::DeleteSnapshot(uint32_t snapshotId, const CredentialsMsg& userCr
 
 // ---- Users
 
-int DivaAccess::GetUserInfoFromDIVA(const char* username, uint32_t uid, currentUserInfo* user,
-                                    bool canDoWithout) {
+Task<int> DivaAccess::GetUserInfoFromDIVA(Op& op, const std::string& username, uint32_t uid,
+                                          bool givesUpSoon, currentUserInfo* user) {
   const DivaPolicy policy{.procedure = diva::ResolveUserProc,
                           .name = "ResolveUser",
                           .anyCanAnswer = true,
                           .isAboutUser = true,
                           .retryLater = true,
                           .maxNotReadySecs = 9,
-                          .givesUpSoon = canDoWithout,
+                          .givesUpSoon = givesUpSoon,
                           .endsWithEagain = true};
   diva::ResolveUserRequest request;
-  if (username) {
-    request.set_username(username);
-  } else {
+  if (username.empty()) {
     request.set_uid(uid);
+  } else {
+    request.set_username(username);
   }
   diva::ResolveUserResponse response;
-  if (int err = Call(policy, request, &response)) return Unresolved(err);
+  if (int err = co_await Call(op, policy, request, &response)) co_return Unresolved(err);
 
   const CredentialsMsg& creds = response.creds();
-  if (!creds.has_uid() || creds.gids().empty()) return ENOENT;
+  if (!creds.has_uid() || creds.gids().empty()) co_return ENOENT;
   user->userID = creds.uid();
   user->groups.assign(creds.gids().begin(), creds.gids().end());
   user->userName = creds.username();
   if (creds.has_encryptedimpersonationmsg()) {
     user->encryptedImpersonationMsg = creds.encryptedimpersonationmsg();
   }
-  return 0;
+  co_return 0;
 }
 
 int DivaAccess::GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,

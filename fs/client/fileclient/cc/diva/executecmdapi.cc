@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/diva/executecmdapi.h"
 
+#include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/diva/diva_table.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/clustermetrics.pb.h"
@@ -83,6 +84,8 @@ int HoststatsService::WriteDivaInfoToFile(uint64_t modTime) {
   ExecuteCommandRequest request;
   request.set_commandid(clustermetrics::WRITE_DIVA_INFO_TO_FILE);
   request.set_reqtime(modTime);
+  // The file is for everybody, and to look a user up may take the very DIVAs that it is to name.
+  const ScopedIdentity asProcess(std::nullopt);
   if (int err = addCredentials_(request.mutable_creds())) return err;
   // Whoever opens a cluster comes here, and needs no answer.
   return Accepts(OnThisHost(), request, nullptr, nullptr, /*timeoutSeconds=*/3) ? 0 : -1;

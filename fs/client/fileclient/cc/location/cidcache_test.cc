@@ -132,6 +132,12 @@ struct ThreeDivas : testing::Test {
     return cache.GetBinding(kRoot, false, &binding, &id);
   }
 
+  int FindRoot(bool givesUpSoon = false) {
+    currentUserInfo user;
+    Op op;
+    return op.Wait(divas.GetUserInfoFromDIVA(op, "root", 0, givesUpSoon, &user));
+  }
+
   StandInCluster cluster{{.divas = 3}};
   KivoHome home{{&cluster}};
   const std::shared_ptr<KivClient> client = OpenTestClient();
@@ -159,10 +165,7 @@ TEST_F(ThreeDivas, ASilentOneHoldsUpNoQuestionThatTheOthersCanAnswer) {
         diva::VolumePropertiesLookupResponse response;
         return divas.GetVolumeProperties(10, &response);
       },
-      [&] {
-        currentUserInfo user;
-        return divas.GetUserInfoFromDIVA("root", 0, &user);
-      },
+      [&] { return FindRoot(); },
       [&] {
         uint32_t uid;
         return divas.GetUserCredsFromDIVA("root", nullptr, &uid, nullptr);
@@ -187,10 +190,7 @@ TEST_F(ThreeDivas, SlowOnesAreAskedOnceMoreAndThenGivenTheirTime) {
   // Users may come from a slow directory, which says nothing of containers.
   cluster.Inject(DivaProgramId, diva::ResolveUserProc,
                  Fault::Delay(std::chrono::milliseconds(1500)), Procedures::kAlways);
-  currentUserInfo user;
-  for (const bool canDoWithout : {false, true}) {
-    EXPECT_EQ(divas.GetUserInfoFromDIVA("root", 0, &user, canDoWithout), 0);
-  }
+  for (const bool givesUpSoon : {false, true}) EXPECT_EQ(FindRoot(givesUpSoon), 0);
   EXPECT_EQ(cluster.calls(DivaProgramId, diva::ResolveUserProc), 2u);
   cluster.Inject(DivaProgramId, diva::ContainerLookupProc,
                  Fault::Delay(std::chrono::milliseconds(1500)), Procedures::kAlways);

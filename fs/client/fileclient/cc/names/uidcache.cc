@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/diva/diva_access.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -14,175 +16,274 @@
 namespace kivo::fs {
 namespace {
 
-// While one asks, which takes that long if the location service is silent, the old one is good for
-// the others.
-constexpr uint64_t kAskingMillis = 30'000;
-// When no answer comes, the old one is good for so long.
-constexpr uint64_t kGraceMillis = 5000;
-constexpr uint64_t kJustNowMillis = 1000;
-// While the location service is silent, it is tried so often.
-constexpr uint64_t kSilenceMillis = 60'000;
+// While a question is under way, a clock ticks for those who don't wait for its end.
+constexpr uint64_t kTickMillis = 2500;
+constexpr int kTicksWithOldAnswer = 1;
+constexpr int kTicksOfHasty = 6;
+// When none came, the old one is good for so long.
+constexpr uint64_t kGraceMillis = 60'000;
 // It is asked again about a name, or by this host about anybody, that was not known.
 constexpr uint64_t kUnknownHereMillis = 2000;
 
 std::atomic<uint64_t> g_numbers = 0;
 
 uint64_t LifetimeMillis() { return ClientSettings().uidCacheTimeoutSeconds * 1000; }
-uint64_t EndOfSilence() { return NowMillis() + std::min(kSilenceMillis, LifetimeMillis()); }
-// No location server was there to answer, or none is ready.
+uint64_t After(uint64_t millis) { return NowMillis() + std::min(millis, LifetimeMillis()); }
+// No location server was there to answer, or none is ready. The log tells of that already.
 bool IsSilence(int err) { return err == EAGAIN || err == ESRCH || err == EROFS; }
+// Also that there is no such user. Else nobody can tell.
+bool IsAnswer(int err, const KnownUser& found) { return err == 0 || !found.exists; }
 
 }  // namespace
 
+// One that is under way. Its operation ends it, whatever becomes of those who wait.
+struct UidCache::Question {
+  static Task<int> Run(Op& op, std::shared_ptr<UidCache> cache, std::shared_ptr<Question> self,
+                       Key key, bool isForCluster);
+
+  int ticks = 0;
+  bool isOver = false;
+  int err = 0;
+  std::shared_ptr<const KnownUser> answer;  // null: none came
+  Condition changed;
+};
+
+// The clock of a question. It may tick once after the end of that, and of the client.
+struct UidCache::Ticker {
+  static void Tick(void* arg, int) {
+    auto* const self = static_cast<Ticker*>(arg);
+    std::unique_lock lock(self->cache->mutex_);
+    if (!self->question->isOver && self->question->ticks < kTicksOfHasty) {
+      ++self->question->ticks;
+      self->question->changed.NotifyAll();
+      return self->Wait();
+    }
+    lock.unlock();
+    delete self;
+  }
+  void Wait() { GlobalDispatch::AddTimed(kTickMillis, &Tick, this, 0, &timer); }
+
+  const std::shared_ptr<UidCache> cache;
+  const std::shared_ptr<Question> question;
+  GlobalDispatchWA timer = {};
+};
+
 UidCache::UidCache(KivClient& client) : client_(client), id_(++g_numbers) {}
-
-bool UidCache::IsYoung(const KnownUser* known, bool needsMsg) const {
-  const bool isOfUse = known && known->cache == id_ &&
-                       known->resets == resets_.load(std::memory_order_acquire) &&
-                       !IsDoubted(*known) &&
-                       (!needsMsg || !known->exists || !known->encryptedImpersonationMsg.empty());
-  if (!isOfUse) return false;
-  const uint64_t now = NowMillis();
-  if (now < known->until) return true;
-  // One user whose look-up never ends in time makes the service seem silent to all.
-  return known->exists && known->answer > doubted_ && now < silentUntil_ &&
-         now < known->until + LifetimeMillis();
-}
-
-bool UidCache::IsDoubted(const KnownUser& known) const {
-  const uint64_t doubted = doubted_.load(std::memory_order_acquire);
-  return known.answer <= doubted && known.despite != doubted;
-}
 
 UidCache::Key UidCache::KeyOf(const currentUserInfo& user) {
   return {user.userName.empty() ? user.userID : 0, user.userName};
 }
 
-UidCache::UserPtr UidCache::GoodFor(KnownUser user, uint64_t millis) {
-  user.until = millis == 0 ? 0 : NowMillis() + std::min(millis, LifetimeMillis());
-  return std::make_shared<KnownUser>(std::move(user));
+bool UidCache::Serves(const KnownUser* known, Wanted wanted) const {
+  return known && known->cache == id_ && wanted != kNewAnswer &&
+         (wanted != kLeave || !known->exists || !known->encryptedImpersonationMsg.empty());
+}
+
+bool UidCache::HasOld(const currentUserInfo& user, Wanted wanted) const {
+  return Serves(user.known.get(), wanted) && user.known->exists;
+}
+
+bool UidCache::IsYoung(const KnownUser* known, Wanted wanted) const {
+  return Serves(known, wanted) && NowMillis() < known->until;
+}
+
+bool UidCache::IsForCluster(const Key& key) const {
+  return client_.resolveUserAtDIVA() || (!key.second.empty() && client_.ImpersonationEnabled_);
 }
 
 bool UidCache::IsUpToDate(const currentUserInfo& user) const {
-  return IsYoung(user.known.get(), /*needsMsg=*/false);
+  return IsYoung(user.known.get(), kUser);
 }
 
-bool UidCache::Update(currentUserInfo* user, bool needsMsg, bool mayAsk) {
-  UserPtr& known = user->known;
-  if (IsYoung(known.get(), needsMsg)) return true;
-  const Key key = KeyOf(*user);
+bool UidCache::Recall(currentUserInfo* user, Wanted wanted) {
+  if (IsYoung(user->known.get(), wanted)) return true;
+  std::lock_guard lock(mutex_);
+  return RecallLocked(user, wanted);
+}
+
+bool UidCache::RecallLocked(currentUserInfo* user, Wanted wanted) {
+  std::shared_ptr<const KnownUser>& known = user->known;
+  const auto found = users_.find(KeyOf(*user));
+  if (found != users_.end() && found->second.answer) {
+    known = found->second.answer;
+  } else if (known && known->cache != id_) {
+    known.reset();
+  }
+  return IsYoung(known.get(), wanted);
+}
+
+Task<int> UidCache::Update(Op& op, currentUserInfo* user, Wanted wanted, bool givesUpSoon) {
+  if (Recall(user, wanted)) return Task<int>::Ready(0);
+  // On a queue, which a question may need, as in a callback of the host.
+  const bool mustNotWait = op.waits() && GlobalDispatch::IsServed(GlobalDispatch::GetMyQid());
+  if (IsForCluster(KeyOf(*user))) {
+    const bool isAlone = mustNotWait || client_.closeInProgress;
+    return isAlone ? AskAlone(op, user) : AwaitAnswer(op, user, wanted, givesUpSoon);
+  }
+  // A thread that has to wait anyway looks into the host's directory itself, as anybody does.
+  const bool asksItself = op.waits() && (mustNotWait || !HasOld(*user, wanted));
+  return asksItself ? Task<int>::Ready(AskHost(user)) : AwaitAnswer(op, user, wanted, givesUpSoon);
+}
+
+int UidCache::Update(currentUserInfo* user, Wanted wanted) {
+  if (Recall(user, wanted)) return 0;
+  Op op(client_);
+  return op.Wait(Update(op, user, wanted));
+}
+
+Task<int> UidCache::AwaitAnswer(Op& op, currentUserInfo* user, Wanted wanted, bool givesUpSoon) {
   std::unique_lock lock(mutex_);
-  const auto found = users_.find(key);
-  if (found != users_.end()) known = found->second;
-  if (IsYoung(known.get(), needsMsg)) return true;
-  if (known && (known->cache != id_ || !known->exists)) known.reset();
-  if (!mayAsk) return false;
-  // One thread asks; the others go on with what was good a moment ago.
-  if (found != users_.end() && known && (!needsMsg || !known->encryptedImpersonationMsg.empty())) {
-    found->second = GoodFor(*known, kAskingMillis);
+  if (RecallLocked(user, wanted)) co_return 0;
+  const int patience = HasOld(*user, wanted) ? kTicksWithOldAnswer
+                       : givesUpSoon         ? kTicksOfHasty
+                                             : INT_MAX;
+  const std::shared_ptr<Question> question = AskAbout(KeyOf(*user));
+  while (!question->isOver && question->ticks < patience) {
+    if (int err = co_await WaitUnlessStopped(op, question->changed, lock)) co_return err;
   }
-  if (silentUntil_ != 0) silentUntil_ = EndOfSilence();
-  const uint64_t resets = resets_;
+  if (!question->isOver) co_return ETIMEDOUT;
+  if (question->answer) user->known = question->answer;
+  if (question->err != ECANCELED) co_return question->err;  // else the client closes
   lock.unlock();
+  co_return co_await AskAlone(op, user);
+}
 
-  int err = 0;
-  UserPtr answer = Fetch(key, known != nullptr, &err);
-  // Of a question that was cut short others learn nothing: the next one asks again.
-  if (!answer && (!known || err == ECANCELED)) return true;
-  if (!answer) {
-    KnownUser old = *known;
-    old.despite = doubted_;
-    old.resets = resets;
-    old.isAwaited = IsSilence(err);
-    answer = GoodFor(std::move(old), kGraceMillis);
+// The question that is under way, or a new one.
+std::shared_ptr<UidCache::Question> UidCache::AskAbout(const Key& key) {
+  std::shared_ptr<Question>& question = users_[key].question;
+  if (question) return question;
+  question = std::make_shared<Question>();
+  auto* const op = new Op;
+  StartOptions options{.postFirst = true};
+  const bool isForCluster = IsForCluster(key);
+  if (isForCluster) {  // a client that closes waits for it, but not for the host's directory
+    op->Enter(client_, Asker{});
+    options.stop = &client_.closeInProgress;
   }
-  known = Keep(key, answer, resets);
-  return true;
+  op->Start(DivaQueue(/*needsMaster=*/false),
+            Question::Run(*op, shared_from_this(), question, key, isForCluster), &Op::Delete, op,
+            options);
+  return question;
 }
 
-// Returns the youngest answer: somebody else may have got a new one while this was on its way.
-UidCache::UserPtr UidCache::Keep(const Key& key, const UserPtr& user, uint64_t resets) {
-  if (LifetimeMillis() == 0) return user;
-  std::lock_guard lock(mutex_);
-  oldUsers_.Drop(users_, [&](const UserPtr& known) { return !IsYoung(known.get(), false); });
-  if (resets != resets_) return user;
-  UserPtr& last = users_[key];
-  if (!last || last->answer <= user->answer) last = user;
-  return last;
-}
-
-bool UidCache::Doubt(const currentUserInfo& user) {
-  if (!user.known) return true;
-  std::lock_guard lock(mutex_);
-  doubted_ = std::max(doubted_.load(), user.known->answer);
-  // What somebody else was told since may be as old, unless that was just now.
-  const auto found = users_.find(KeyOf(user));
-  if (found != users_.end()) {
-    const KnownUser& last = *found->second;
-    const bool isNew = last.until + kJustNowMillis > NowMillis() + LifetimeMillis();
-    if (!isNew) doubted_ = std::max(doubted_.load(), last.answer);
-  }
-  return IsDoubted(*user.known);
-}
-
-// Null when it can't be said whether there is such a user. With `canDoWithout` it does not wait
-// until the location service is back.
-UidCache::UserPtr UidCache::Fetch(const Key& key, bool canDoWithout, int* err) {
-  const auto& [uid, name] = key;
-  KnownUser user{.answer = ++g_numbers, .cache = id_, .resets = resets_};
-  if (client_.resolveUserAtDIVA() || (!name.empty() && client_.ImpersonationEnabled_)) {
-    currentUserInfo told;
-    *err = client_.cidCache_->divas().GetUserInfoFromDIVA(name.empty() ? nullptr : name.c_str(),
-                                                          uid, &told, canDoWithout);
-    const bool goesOn = silentUntil_ != 0 && IsSilence(*err);
-    if (*err != ECANCELED) silentUntil_ = IsSilence(*err) ? EndOfSilence() : 0;
-    user.uid = told.userID;
-    user.groups = std::move(told.groups);
-    user.encryptedImpersonationMsg = std::move(told.encryptedImpersonationMsg);
-    user.name = std::move(told.userName);
-    user.exists = *err == 0;
-    if (*err != 0 && !goesOn)  // a silence is told once
-      KTRACE(UidCache, Err, "user resolution request to DIVA failed with err:%d", *err);
-    if (*err != 0 && *err != EINVAL) return nullptr;
-    if (*err != 0 && name.empty()) KTRACE(UidCache, Err, "Added Negative Uid Cache Entry %u", uid);
+Task<int> UidCache::Question::Run(Op& op, std::shared_ptr<UidCache> cache,
+                                  std::shared_ptr<Question> self, Key key, bool isForCluster) {
+  (new Ticker{cache, self})->Wait();
+  const auto found = std::make_shared<KnownUser>();
+  int err;
+  if (isForCluster) {
+    err = co_await cache->FindInCluster(op, key, /*givesUpSoon=*/false, found.get());
   } else {
-    HostUser found;
-    *err = name.empty() ? FindHostUser(uid, &found) : FindHostUser(name.c_str(), &found);
-    if (*err != 0) {
-      KTRACE(UidCache, Warn, "GetUid failed, could not get userinfo for uid%u, error %d", uid,
-             *err);
-      user.exists = false;
-      return *err == ENOENT ? GoodFor(std::move(user), kUnknownHereMillis) : nullptr;
-    }
-    user.uid = found.uid;
-    user.groups = GroupsOf(found);
-    user.name = found.name;
+    err = co_await LookUp(op, [&] { return cache->FindOnHost(key, found.get()); });
   }
-  // Who connects for somebody new is served as soon as there is such a user.
-  const bool isAwaited = !user.exists && !name.empty();
-  return GoodFor(std::move(user), isAwaited ? kUnknownHereMillis : LifetimeMillis());
+  std::lock_guard lock(cache->mutex_);
+  const auto entry = cache->users_.find(key);
+  if (entry != cache->users_.end() && entry->second.question == self) {
+    entry->second.question = nullptr;
+    cache->Keep(key, err, found);
+  } else {
+    found->until = 0;  // the cache was reset: it serves those who have waited, once
+  }
+  if (IsAnswer(err, *found)) self->answer = found;
+  self->err = err;
+  self->isOver = true;
+  self->changed.NotifyAll();
+  co_return 0;
 }
 
-std::shared_ptr<const KnownUser> UidCache::Ask(uint32_t uid, const std::string& name, int* err) {
-  const Key key(uid, name);
-  const uint64_t resets = resets_;
-  UserPtr user = Fetch(key, /*canDoWithout=*/false, err);
-  if (!user || !user->exists) return nullptr;
-  (void)Keep(key, user, resets);
-  return user;
+// Asks for this one operation, which can't wait for a question.
+Task<int> UidCache::AskAlone(Op& op, currentUserInfo* user) {
+  const Key key = KeyOf(*user);
+  const auto found = std::make_shared<KnownUser>();
+  const int err = co_await FindInCluster(op, key, /*givesUpSoon=*/true, found.get());
+  std::lock_guard lock(mutex_);
+  Keep(key, err, found);
+  if (IsAnswer(err, *found)) user->known = found;
+  co_return err;
+}
+
+int UidCache::AskHost(currentUserInfo* user) {
+  const Key key = KeyOf(*user);
+  const auto found = std::make_shared<KnownUser>();
+  const int err = FindOnHost(key, found.get());
+  std::lock_guard lock(mutex_);
+  Keep(key, err, found);
+  if (IsAnswer(err, *found)) user->known = found;
+  return err;
+}
+
+void UidCache::Keep(const Key& key, int err, const std::shared_ptr<const KnownUser>& found) {
+  if (IsAnswer(err, *found)) {
+    // Old ones go only while there are answers: else they are needed.
+    oldUsers_.Drop(users_, [&](const Entry& entry) {
+      return !entry.question && !IsYoung(entry.answer.get(), kUser);
+    });
+    std::shared_ptr<const KnownUser>& last = users_[key].answer;
+    if (last) last->until = 0;  // whoever has it takes the new one
+    last = found;
+    return;
+  }
+  const auto entry = users_.find(key);
+  if (entry == users_.end()) return;
+  const auto& [answer, question] = entry->second;
+  if (answer && answer->exists && err != ECANCELED) answer->until = After(kGraceMillis);
+  if (!answer && !question) users_.erase(entry);
+}
+
+// These two say when to ask anew, also about one who does not exist.
+
+Task<int> UidCache::FindInCluster(Op& op, const Key& key, bool givesUpSoon, KnownUser* found) {
+  const auto& [uid, name] = key;
+  currentUserInfo told;
+  const int err =
+      co_await client_.cidCache_->divas().GetUserInfoFromDIVA(op, name, uid, givesUpSoon, &told);
+  found->uid = told.userID;
+  found->groups = std::move(told.groups);
+  found->encryptedImpersonationMsg = std::move(told.encryptedImpersonationMsg);
+  found->name = std::move(told.userName);
+  found->exists = err != EINVAL;
+  found->cache = id_;
+  // Who connects for somebody new is served as soon as there is such a user.
+  found->until = After(found->exists || name.empty() ? LifetimeMillis() : kUnknownHereMillis);
+  if (err != 0 && err != ECANCELED && !IsSilence(err)) {
+    KTRACE(UidCache, Err, "user resolution request to DIVA failed with err:%d", err);
+  }
+  if (!found->exists && name.empty()) {
+    KTRACE(UidCache, Err, "Added Negative Uid Cache Entry %u", uid);
+  }
+  co_return err;
+}
+
+int UidCache::FindOnHost(const Key& key, KnownUser* found) const {
+  const auto& [uid, name] = key;
+  HostUser user;
+  const int err = name.empty() ? FindHostUser(uid, &user) : FindHostUser(name.c_str(), &user);
+  found->exists = err != ENOENT;
+  found->cache = id_;
+  found->until = After(found->exists ? LifetimeMillis() : kUnknownHereMillis);
+  if (err != 0) {
+    KTRACE(UidCache, Warn, "GetUid failed, could not get userinfo for uid%u, error %d", uid, err);
+    return err;
+  }
+  found->uid = user.uid;
+  found->groups = GroupsOf(user);
+  found->name = user.name;
+  return 0;
 }
 
 void UidCache::getGroups(uint32_t uid, std::vector<uint32_t>* groups) {
   currentUserInfo user{.userID = uid};
-  Update(&user, /*needsMsg=*/false, /*mayAsk=*/true);
+  (void)Update(&user);  // what is known counts
   if (user.known)
     groups->insert(groups->end(), user.known->groups.begin(), user.known->groups.end());
 }
 
 void UidCache::resetCache() {
   std::lock_guard lock(mutex_);
-  ++resets_;
-  users_.clear();
+  for (auto& [key, entry] : users_) {
+    if (entry.answer) entry.answer->until = 0;
+    entry.question = nullptr;
+  }
 }
 
 }  // namespace kivo::fs

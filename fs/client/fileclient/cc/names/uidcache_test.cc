@@ -2,12 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
+#include <deque>
+#include <future>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
-#include "fs/client/fileclient/cc/base/fake_clock.h"
+#include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/proto/diva.pb.h"
+#include "testing/clock/clock.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/eventually.h"
@@ -16,206 +18,188 @@
 namespace kivo::fs {
 namespace {
 
+using namespace std::chrono_literals;
 using standin::Fault;
 
-TEST(UidCache, AsksAboutAUserEveryHalfHour) {
-  FakeClock clock;
-  standin::StandInCluster cluster;
-  standin::KivoHome home{{&cluster}};
-  KivClientInitParams settings;
-  settings.resolveUserAtServer = true;
-  const auto client = OpenTestClient(TestClientOptions(nullptr, settings));
-  UidCache cache(*client);
-  uint64_t seen = cluster.calls(DivaProgramId, diva::ResolveUserProc);
-  const auto asks = [&] {
-    const uint64_t before =
-        std::exchange(seen, cluster.calls(DivaProgramId, diva::ResolveUserProc));
-    return seen - before;
-  };
-  const auto groupsOf = [&](uint32_t uid) {
+// Lets time pass until there is a result, in steps that a request's time-out counts.
+template <class Result>
+Result PassTime(std::future<Result> end) {
+  while (end.wait_for(1ms) != std::future_status::ready) AdvanceClock(100ms);
+  return end.get();
+}
+
+struct UidCacheTest : testing::Test {
+  static std::shared_ptr<KivClient> Open() {
+    KivClientInitParams settings;
+    settings.resolveUserAtServer = true;
+    return OpenTestClient(TestClientOptions(nullptr, settings));
+  }
+
+  // How often the location service was asked about users since the last time.
+  uint64_t asks() {
+    const uint64_t now = cluster.calls(DivaProgramId, diva::ResolveUserProc);
+    return now - std::exchange(seen, now);
+  }
+  size_t groupsOf(uint32_t uid) {
     std::vector<uint32_t> groups;
     cache.getGroups(uid, &groups);
     return groups.size();
-  };
-  const auto fail = [&](Fault fault) {
-    cluster.Inject(DivaProgramId, diva::ResolveUserProc, std::move(fault));
-  };
-  constexpr uint32_t kNobody = 123'456'789;
-
-  EXPECT_GT(groupsOf(0), 0u);
-  EXPECT_EQ(groupsOf(kNobody), 0u);
-  EXPECT_EQ(asks(), 2u);
-  clock.Advance(std::chrono::milliseconds(1'799'999));
-  EXPECT_GT(groupsOf(0), 0u);
-  EXPECT_EQ(groupsOf(kNobody), 0u);
-  EXPECT_EQ(asks(), 0u);
-  clock.Advance(std::chrono::milliseconds(1));
-  EXPECT_GT(groupsOf(0), 0u);
-  EXPECT_EQ(asks(), 1u);
-
-  // What can't be said now may be said in a moment.
-  cache.resetCache();
-  fail(Fault::Status(EOPNOTSUPP));
-  EXPECT_EQ(groupsOf(0), 0u);
-  EXPECT_GT(groupsOf(0), 0u);
-  EXPECT_EQ(asks(), 2u);
-
-  // An answer from before a reset is not kept.
-  cache.resetCache();
-  fail({.after = [&](standin::Call&) { cache.resetCache(); }});
-  EXPECT_GT(groupsOf(0), 0u);
-  EXPECT_GT(groupsOf(0), 0u);
-  EXPECT_EQ(asks(), 2u);
-
-  // The cluster's leave to act for a user is asked for until there is one.
-  currentUserInfo user;
-  const auto update = [&](bool needsMsg = true, bool mayAsk = true) {
-    return cache.Update(&user, needsMsg, mayAsk);
-  };
-  const auto giveLeave = [&](const char* leave) {
+  }
+  template <class Question>
+  std::future<std::invoke_result_t<Question>> Begin(Question question) {
+    return std::async(std::launch::async, question);
+  }
+  void fail(Fault fault, int times = 1) {
+    cluster.Inject(DivaProgramId, diva::ResolveUserProc, std::move(fault), times);
+  }
+  void giveLeave(const char* leave) {
     fail(Fault::Alter<diva::ResolveUserResponse>([=](diva::ResolveUserResponse& reply, auto&) {
       reply.mutable_creds()->set_encryptedimpersonationmsg(leave);
     }));
-  };
-  EXPECT_TRUE(update());
-  EXPECT_EQ(user.known->encryptedImpersonationMsg, "");
-  EXPECT_FALSE(update(/*needsMsg=*/true, /*mayAsk=*/false));
+  }
+  // From now on nobody answers about this user.
+  void BeSilentAbout(int uid) {
+    const auto loseQuestion = [=](standin::Call& call) {
+      diva::ResolveUserRequest request;
+      call.delivery.silent = request.ParseFromString(call.request.message) && request.uid() == uid;
+    };
+    fail({0, loseQuestion}, cluster.kAlways);
+  }
+
+  standin::StandInCluster cluster;
+  standin::KivoHome home{{&cluster}};
+  std::shared_ptr<KivClient> client = Open();
+  UidCache& cache = *client->uidCache_;
+  uint64_t seen = 0;
+};
+
+TEST_F(UidCacheTest, AsksAboutAUserEveryHalfHour) {
+  constexpr uint32_t kNobody = 123'456'789;
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_EQ(groupsOf(kNobody), 0u);
+  EXPECT_EQ(asks(), 2u);
+  AdvanceClock(29min);
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_EQ(groupsOf(kNobody), 0u);
+  EXPECT_EQ(asks(), 0u);
+  AdvanceClock(1min);
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_EQ(asks(), 1u);
+
+  // An answer from before a reset serves once. Without a new one the old one is good for a minute.
+  cache.resetCache();
+  fail({.after = [&](standin::Call&) { cache.resetCache(); }});
+  EXPECT_GT(groupsOf(0), 0u);
+  fail(Fault::Status(EOPNOTSUPP));
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_EQ(asks(), 2u);
+  AdvanceClock(1min);
+
+  // The cluster's leave to act for a user is asked for until there is one.
+  currentUserInfo user;
+  EXPECT_EQ(cache.Update(&user, UidCache::kLeave), 0);
+  EXPECT_FALSE(cache.Recall(&user, UidCache::kLeave));
   giveLeave("leave");
-  EXPECT_TRUE(update());
-  EXPECT_TRUE(update(/*needsMsg=*/true, /*mayAsk=*/false));
+  EXPECT_EQ(cache.Update(&user, UidCache::kLeave), 0);
+  EXPECT_TRUE(cache.Recall(&user, UidCache::kLeave));
   EXPECT_EQ(user.known->encryptedImpersonationMsg, "leave");
   EXPECT_EQ(user.known->name, "root");
   EXPECT_EQ(asks(), 2u);
 
-  // While no new answer comes the old one is good, and nobody asks more often than every 5 seconds.
-  for (const bool isReset : {false, true}) {
-    clock.Advance(std::chrono::minutes(30));
-    if (isReset) cache.resetCache();
-    fail({EOPNOTSUPP, [&](standin::Call&) {  // one asks, the others need not wait for the answer
-            currentUserInfo other;
-            EXPECT_EQ(cache.Update(&other, /*needsMsg=*/true, /*mayAsk=*/false), !isReset);
-          }});
-    EXPECT_TRUE(update());
-    EXPECT_TRUE(update());
-    EXPECT_EQ(user.known->encryptedImpersonationMsg, "leave");
-    EXPECT_EQ(asks(), 1u);
-  }
-  clock.Advance(std::chrono::seconds(5));
-  giveLeave("younger");
-  EXPECT_TRUE(update());
-  EXPECT_EQ(user.known->encryptedImpersonationMsg, "younger");
-
-  // An old one that ends while no new answer comes says nothing of one that is younger.
-  clock.Advance(std::chrono::minutes(29));
-  giveLeave("another's");
-  currentUserInfo another{.userID = 1};
-  EXPECT_TRUE(cache.Update(&another, /*needsMsg=*/true, /*mayAsk=*/true));
-  clock.Advance(std::chrono::minutes(1));
-  fail(Fault::Status(EOPNOTSUPP));
-  EXPECT_TRUE(update());
-  cache.Doubt(user);
-  EXPECT_TRUE(cache.Update(&another, /*needsMsg=*/true, /*mayAsk=*/false));
-  clock.Advance(std::chrono::seconds(5));
-  EXPECT_EQ(asks(), 3u);
-
-  // One that a server does not accept is asked for anew: once for all who have it.
+  // One that a server refuses is asked for anew, once for all who have it.
   currentUserInfo other = user;
-  giveLeave("youngest");
-  cache.Doubt(user);
-  EXPECT_TRUE(update());
-  cache.Doubt(other);
-  EXPECT_TRUE(cache.Update(&other, /*needsMsg=*/true, /*mayAsk=*/true));
+  user.known->until = 0;
+  giveLeave("younger");
+  EXPECT_EQ(cache.Update(&user), 0);
+  EXPECT_EQ(cache.Update(&other), 0);
   EXPECT_EQ(other.known, user.known);
-  EXPECT_EQ(user.known->encryptedImpersonationMsg, "youngest");
+  EXPECT_EQ(user.known->encryptedImpersonationMsg, "younger");
   EXPECT_EQ(asks(), 1u);
-
-  // Who gets no answer has what another was told meanwhile.
-  cache.Doubt(user);
-  fail({EOPNOTSUPP,
-        [](standin::Call& call) { call.delivery.delay = std::chrono::milliseconds(300); }});
-  std::jthread late([&] { EXPECT_TRUE(update()); });
-  ASSERT_TRUE(Eventually([&] { return asks() == 1; }));
-  giveLeave("quicker");
-  other = {};
-  EXPECT_TRUE(cache.Update(&other, /*needsMsg=*/true, /*mayAsk=*/true));
-  late.join();
-  EXPECT_EQ(user.known->encryptedImpersonationMsg, "quicker");
-  EXPECT_EQ(asks(), 1u);
-
-  // What another was told since may have ended, too.
-  int err;
-  EXPECT_TRUE(cache.Ask(0, {}, &err));
-  clock.Advance(std::chrono::seconds(2));
-  cache.Doubt(user);
-  EXPECT_TRUE(update(/*needsMsg=*/false));
-  EXPECT_EQ(asks(), 2u);
 
   // A name is remembered like a number.
   currentUserInfo named{.userName = "root"};
-  EXPECT_TRUE(cache.Update(&named, false, true));
-  EXPECT_TRUE(cache.Update(&named, false, false));
+  EXPECT_EQ(cache.Update(&named), 0);
+  EXPECT_TRUE(cache.Recall(&named));
   EXPECT_EQ(named.known->uid, 0u);
   EXPECT_EQ(asks(), 1u);
 
   // One whom nobody has may come soon.
   currentUserInfo awaited{.userName = "nobody-yet"};
-  for (int i = 0; i < 2; ++i) {
-    EXPECT_TRUE(cache.Update(&awaited, false, true));
-    EXPECT_FALSE(awaited.known && awaited.known->exists);
-    EXPECT_EQ(asks(), 1u);
-    clock.Advance(std::chrono::seconds(2));
-  }
+  EXPECT_EQ(cache.Update(&awaited), EINVAL);
+  EXPECT_EQ(cache.Update(&awaited), 0);
+  EXPECT_FALSE(awaited.known->exists);
+  AdvanceClock(2s);
+  EXPECT_EQ(cache.Update(&awaited), EINVAL);
+  EXPECT_EQ(asks(), 2u);
+}
 
-  // While the location service is silent, one look-up a minute asks whether it is back. Who
-  // has no good leave asks every 5 seconds.
-  cache.resetCache();
-  currentUserInfo first, second{.userID = 1}, old{.userID = 2};
-  const auto use = [&](currentUserInfo& who) {
-    return cache.Update(&who, false, true) ? asks() : 0;
+TEST_F(UidCacheTest, AQuestionOutlivesThoseWhoWaitForIt) {
+  currentUserInfo user;
+  EXPECT_EQ(cache.Update(&user), 0);
+  const auto old = user.known;
+  AdvanceClock(30min);
+  BeSilentAbout(0);
+  asks();
+
+  // Whoever has an old answer goes on with it after a while, and the next ones at once.
+  auto first = Begin([&] { return cache.Update(&user); });
+  EXPECT_TRUE(Eventually([&] { return asks() == 1; }));
+  EXPECT_EQ(PassTime(std::move(first)), ETIMEDOUT);
+  for (int i = 0; i < 100; ++i) EXPECT_EQ(cache.Update(&user), ETIMEDOUT);
+  EXPECT_EQ(user.known, old);
+  EXPECT_EQ(asks(), 0u);
+  EXPECT_GT(groupsOf(1), 0u);  // others are told of
+
+  // Whoever can't do without a new one is served by the same question, unless it takes too long.
+  currentUserInfo refused;
+  const auto hasten = [&] {
+    Op op(*client);
+    return op.Wait(cache.Update(op, &refused, UidCache::kNewAnswer, /*givesUpSoon=*/true));
   };
-  for (currentUserInfo* who : {&old, &first, &second}) use(*who);
-  clock.Advance(std::chrono::minutes(30));
-  cluster.Inject(DivaProgramId, diva::ResolveUserProc, Fault::Status(ESRCH), cluster.kAlways);
-  for (int i = 0; i < 3; ++i) {
-    EXPECT_EQ(use(first) + use(second), 1u);
-    clock.Advance(std::chrono::milliseconds(59'999));
-    EXPECT_EQ(use(first) + use(second), 0u);
-    clock.Advance(std::chrono::milliseconds(1));
-  }
-  EXPECT_TRUE(cache.Doubt(old));
-  for (int i = 0; i < 3; ++i) {
-    EXPECT_EQ(use(old), 1u);
-    EXPECT_TRUE(old.known->isAwaited);
-    EXPECT_FALSE(cache.Doubt(old));
-    EXPECT_EQ(use(old) + use(first) + use(second), 0u);
-    clock.Advance(std::chrono::seconds(5));
-  }
-  // It may be silent about this one only: others' answers must not become too old.
-  clock.Advance(std::chrono::minutes(30));
-  for (currentUserInfo* who : {&old, &second}) EXPECT_EQ(use(*who), 1u);
-  clock.Advance(std::chrono::seconds(5));
+  EXPECT_EQ(PassTime(Begin(hasten)), ETIMEDOUT);
+  const std::atomic<bool> stop = true;
+  EXPECT_EQ(Begin([&] {
+              const StopsWith stopped(&stop);
+              return cache.Update(&refused, UidCache::kNewAnswer);
+            }).get(),
+            ECANCELED);
+  auto second = Begin([&] { return cache.Update(&refused, UidCache::kNewAnswer); });
+  EXPECT_EQ(second.wait_for(100ms), std::future_status::timeout);
   cluster.Heal();
-  EXPECT_EQ(use(old) + use(first) + use(second), 3u);
-  EXPECT_FALSE(old.known->isAwaited);
+  EXPECT_EQ(PassTime(std::move(second)), 0);
+  EXPECT_EQ(cache.Update(&user), 0);
+  EXPECT_EQ(user.known, refused.known);
+  EXPECT_NE(user.known, old);
+}
 
-  // Whose question is cut short has learnt nothing, and leaves it to the next to ask.
-  currentUserInfo next = old;
-  clock.Advance(std::chrono::seconds(2));
-  cache.Doubt(old);
+TEST_F(UidCacheTest, AClientThatClosesWaitsForNoQuestion) {
+  EXPECT_GT(groupsOf(0), 0u);
+  AdvanceClock(30min);
+  fail(Fault::Deliver({.silent = true}), cluster.kAlways);
+  EXPECT_GT(PassTime(Begin([&] { return groupsOf(0); })), 0u);
+  auto stranger = Begin([&, held = client] { return groupsOf(1); });
+  EXPECT_EQ(stranger.wait_for(100ms), std::future_status::timeout);
+  const auto start = std::chrono::steady_clock::now();
+  KivClient::PutClient(std::move(client));
+  EXPECT_EQ(PassTime(std::move(stranger)), 0u);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 200s);  // a request may take 300
+}
+
+TEST_F(UidCacheTest, ALostQuestionIsAskedAgain) {
   fail(Fault::Deliver({.silent = true}));
-  {
-    const std::atomic<bool> stop = true;
-    const StopsWith stopped(&stop);
-    use(old);
-  }
-  EXPECT_EQ(use(next), 1u);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_GT(PassTime(Begin([&] { return groupsOf(0); })), 0u);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 200s);  // that request may take 300
+  EXPECT_EQ(asks(), 2u);
+}
 
-  // Users who have not come again make room for others.
+TEST_F(UidCacheTest, OldAnswersStayWhileTheyAreNeeded) {
+  std::atomic<int> groups = 2;
   cluster.on<diva::ResolveUserRequest, diva::ResolveUserResponse>(
-      DivaProgramId, diva::ResolveUserProc, [](const auto& request, auto& reply, standin::Call&) {
+      DivaProgramId, diva::ResolveUserProc, [&](const auto& request, auto& reply, standin::Call&) {
         reply.mutable_creds()->set_uid(request.uid());
-        reply.mutable_creds()->set_username("ann");
-        reply.mutable_creds()->add_gids(1);
+        for (int i = 0; i < groups; ++i) reply.mutable_creds()->add_gids(i);
         reply.mutable_creds()->set_encryptedimpersonationmsg(std::string(10'000, 'a'));
         return 0;
       });
@@ -223,9 +207,42 @@ TEST(UidCache, AsksAboutAUserEveryHalfHour) {
     for (uint32_t i = 0; i < 2000; ++i) groupsOf(first + i);
     return Footprint::Take().kib;
   };
-  const long before = remember(1000);
-  clock.Advance(std::chrono::minutes(30));
+  const long before = remember(1);
+  AdvanceClock(31min);
+  fail(Fault::Deliver({.silent = true}), cluster.kAlways);
+  for (uint32_t uid : {1, 1000, 2000}) {
+    EXPECT_EQ(PassTime(Begin([=, this] { return groupsOf(uid); })), 2u);
+  }
+
+  cluster.Heal();
+  groups = 1;
+  EXPECT_EQ(groupsOf(7), 1u);
   EXPECT_LT(remember(5000), before + 5000);
+}
+
+TEST(HostsUsers, AreKnownInCallbacksAndHoldUpNoOthers) {
+  standin::StandInCluster cluster;
+  standin::KivoHome home{{&cluster}};
+  const auto client = OpenTestClient();
+  Op callback;
+  std::promise<bool> isInGroup;
+  const auto ask = [&] { isInGroup.set_value(client->IsPartOfGroup(1, 1)); };
+  callback.Enter(*client);
+  callback.Start(
+      GetYormCpuQid(0), Delay(callback, 1ms),
+      [](void* arg, int) { (*static_cast<decltype(ask)*>(arg))(); },
+      const_cast<void*>(static_cast<const void*>(&ask)));
+  EXPECT_TRUE(isInGroup.get_future().get());
+
+  std::deque<Op> ops(300);
+  std::atomic<int> known = 0;
+  for (Op& op : ops) {
+    op.Enter(*client);
+    op.Start(
+        GetYormCpuQid(0), op.ActAsUser("daemon"),
+        [](void* arg, int err) { *static_cast<std::atomic<int>*>(arg) += err == 0; }, &known);
+  }
+  EXPECT_TRUE(Eventually([&] { return known == 300; }));
 }
 
 }  // namespace
