@@ -19,7 +19,7 @@ namespace {
 // While a question is under way, a clock ticks for those who don't wait for its end.
 constexpr uint64_t kTickMillis = 2500;
 constexpr int kTicksWithOldAnswer = 1;
-constexpr int kTicksOfHasty = 6;
+constexpr int kTicksOfHasty = 10;  // so that a look-up of 12 seconds is in time, asked for twice
 // When none came, the old one is good for so long.
 constexpr uint64_t kGraceMillis = 60'000;
 // It is asked again about a name, or by this host about anybody, that was not known.

@@ -54,7 +54,7 @@ class UidCache : public std::enable_shared_from_this<UidCache> {
   // Whether that would change nothing.
   bool IsUpToDate(const currentUserInfo& user) const;
   // The same, but asks if need be. Without a new answer user->known stays as it is; the error tells
-  // why, or that there is no such user. With `givesUpSoon` nobody waits for longer than 15 seconds.
+  // why, or that there is no such user. With `givesUpSoon` nobody waits for longer than 25 seconds.
   Task<int> Update(Op& op, currentUserInfo* user, Wanted wanted = kUser, bool givesUpSoon = false);
   int Update(currentUserInfo* user, Wanted wanted = kUser);
 

@@ -157,7 +157,10 @@ TEST_F(UidCacheTest, AQuestionOutlivesThoseWhoWaitForIt) {
     Op op(*client);
     return op.Wait(cache.Update(op, &refused, UidCache::kNewAnswer, /*givesUpSoon=*/true));
   };
+  const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(PassTime(Begin(hasten)), ETIMEDOUT);
+  // The first try has 10 seconds. A look-up that takes 12 is in time with the second one.
+  EXPECT_GT(std::chrono::steady_clock::now() - start, 20s);
   const std::atomic<bool> stop = true;
   EXPECT_EQ(Begin([&] {
               const StopsWith stopped(&stop);
