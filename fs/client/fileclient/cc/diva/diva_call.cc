@@ -270,7 +270,7 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
       table_.StayWith(diva);
     }
     if (err == 0 && status == ETIME && exchange.creds && !std::exchange(hasNewLeave, true)) {
-      const bool isWorthATry = co_await op.RenewLeave();
+      const bool isWorthATry = co_await op.RenewLeave(isHardMount());
       if (isWorthATry) continue;
     }
     const Answer answer = Judge(policy, err, status);
