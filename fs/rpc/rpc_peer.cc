@@ -251,7 +251,8 @@ void RpcPeer::EndLoans(uint32_t answered) {
     if (lent.callId == answered) lent.loan->end = now;
     return lent.callId == answered || !lent.conn;
   });
-  // Each lost one has cost a caller a long wait, and costs the process its pages: a few may.
+  // Each lost loan has cost a caller a long wait, and costs the process its pages. After a few the
+  // peer is lent nothing more.
   int lostToSpare = 4;
   isLateWithLoan_ = std::ranges::any_of(loans_, [&](const Loan& lent) {
     const bool isLost = now - lent.since >= std::chrono::hours(1);

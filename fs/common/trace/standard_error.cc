@@ -57,8 +57,8 @@ void WriteAll(std::string_view lines, const FileId& file) {
   }
 }
 
-// Has one thread write what all others hand it, together what came meanwhile. That one may be
-// blocked for ever, by a terminal that nobody reads. It holds no lock meanwhile, so neither the
+// Has one thread write what all others hand it; what comes while it writes goes out together. A
+// terminal that nobody reads may block that thread for ever. It holds no lock then, so neither the
 // others nor fork() wait for it.
 class Writer {
  public:
@@ -91,7 +91,7 @@ class Writer {
 
 bool Writer::Write(std::string_view text) {
   std::unique_lock lock(mutex_);
-  // With a file that the host has replaced.
+  // The host has replaced the file that blocks the thread: another thread writes to the new one.
   if (isStuck_ && file_ != CurrentFile()) isStuck_ = hasThread_ = false;
   if (isStuck_ && hasThread_) return true;
   if (!hasThread_) {
@@ -101,7 +101,7 @@ bool Writer::Write(std::string_view text) {
   next_ += text;
   const uint64_t end = taken_ += text.size();
   called_.notify_one();
-  if (isStuck_) return true;  // since before a fork: each child would wait anew
+  if (isStuck_) return true;  // it was so before a fork: else each child would wait for a second
   // Twice half a second: the whole process may have been stopped during one.
   uint64_t done = done_;
   for (int idle = 0; !ended_.wait_for(lock, 500ms, [&] { return done_ >= end; });) {

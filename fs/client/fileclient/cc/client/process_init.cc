@@ -115,8 +115,8 @@ bool FromEnvironment(const char* name, Number* number) {
   return true;
 }
 
-// In any other, as containers have them, the ids of shared memory begin anew. There a server of the
-// host would find another process's segment under the id of ours.
+// Most containers have an IPC namespace of their own, with its own ids of shared memory. A server
+// outside would find another process's segment under the id of this one's.
 bool IsInFirstIpcNamespace() {
   constexpr ino_t kFirst = 0xEFFFFFFF;  // IPC_NS_INIT_INO of linux/nsfs.h
   struct stat found;

@@ -43,7 +43,7 @@ class LocalOffer {
  private:
   // If the status has another cause, the try by TCP meets it again.
   static bool MayBeOfSegment(int status, uint64_t size) {
-    // Checksums don't tell all other processes' pages: one of equal words has that of zeros.
+    // Another process's page may have the right checksum: many a page has the same as one of zeros.
     if (status == 0) return size != 0 && !shmem.WasAttachedByOthers();
     return status == EINVAL || status == EACCES || status == EIDRM || status == ENOMEM ||
            status == kErrServerRetry;  // the bytes there are not those of the checksums
