@@ -275,7 +275,8 @@ int main(int argc, char** argv) {
     lose(Fault::Lose(), 0);
     lose(Fault::Drop(), 1);
   }
-  std::jthread trouble, renewer, clock;
+  const auto renew = [&home] { home.GiveTickets({.mayActForOthers = true, .lifetime = 10}); };
+  std::jthread trouble, renewer, clock;  // joined before what they use goes
   if (leaps > 0) {
     clock = std::jthread([leaps](const std::stop_token& stop) {
       for (int tenths = 1; !stop.stop_requested(); ++tenths) {
@@ -284,7 +285,6 @@ int main(int argc, char** argv) {
       }
     });
   }
-  const auto renew = [&home] { home.GiveTickets({.mayActForOthers = true, .lifetime = 10}); };
   if (renewals) {
     renew();
     renewer = std::jthread([&](const std::stop_token& stop) {
