@@ -1,4 +1,6 @@
 // The C interface, call by call. testing/system/streams_soak.cc proves it as a whole.
+#include <gmock/gmock.h>
+
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
 #include "fs/client/skarel/cc/test_stream.h"
 #include "include/kivo/streams.h"
@@ -75,12 +77,13 @@ class ApiTest : public StreamTest {
   void *any = Partition(-1), *first = Partition(0), *second = Partition(1);
 };
 
-#define REFUSED(call, text)                                       \
-  do {                                                            \
-    testing::internal::CaptureStderr();                           \
-    const int code = streams_##call;                              \
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), text "\n"); \
-    EXPECT_EQ(code, EINVAL);                                      \
+#define REFUSED(call, text)                                                             \
+  do {                                                                                  \
+    testing::internal::CaptureStderr();                                                 \
+    const int code = streams_##call;                                                    \
+    /* The log may come there, too. */                                                  \
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr(text "\n")); \
+    EXPECT_EQ(code, EINVAL);                                                            \
   } while (false)
 
 TEST_F(ApiTest, TheFirstBadArgumentIsNamed) {
