@@ -179,7 +179,7 @@ void WriteLog(FILE* stream, std::string_view text) {
     return;
   }
   if (text.empty()) return;
-  const NotCancelled whileTheWriterReadsTheText;
+  const NotCancelled whileOthersWaitForTheLock;
   const int saved = errno;
   if (!TheWriter().Write(text)) {
     static std::atomic<bool> isStuck = false;  // then nobody waits anew
