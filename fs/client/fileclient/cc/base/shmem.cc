@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/base/shmem.h"
 
 #include <sys/ipc.h>
+#include <sys/mman.h>
 #include <sys/shm.h>
 #include <unistd.h>
 
@@ -54,6 +55,8 @@ int Shmem::Init(int numTotalPages, int numRAPages, int largePagePoolPages) {
       shmdt(base);
       return error;
     }
+    // A forked child has no use for it, and would be taken for a server that has attached it.
+    (void)madvise(base, size, MADV_DONTFORK);
     base_ = static_cast<std::byte*>(base);
     shmSize_ = size;
     if (g_RdmaHelper->RegisterMemoryFunc) g_RdmaHelper->RegisterMemoryFunc(0, base_, shmSize_);

@@ -46,8 +46,7 @@ class Shmem {
   // What the segment is to others: its id, and where in it some bytes lie. False when they lie
   // elsewhere, or too far behind for a message to say.
   int GetShmid() const { return shmid_; }
-  // If not, no server can have used it, whatever one says. True also once the host has forked, or
-  // if the system does not tell.
+  // If not, no server can have used it, whatever one says. True also if the system does not tell.
   bool WasAttachedByOthers();
   bool Locate(const void* bytes, size_t size, uint32_t* offset) const;
   bool IovecUsesOnlyShmem(std::span<const iovec> iov) const;

@@ -1,5 +1,7 @@
 // Whole files: written and read back, synced, sealed on the wire; and those without a name.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <functional>
 #include <future>
@@ -451,6 +453,8 @@ TEST_F(FilesTest, AServerIsNotBelievedToHaveUsedPagesThatNobodyAttached) {
                            call.reply.message = reply.SerializeAsString();
                          },
                          /*isLost=*/true});
+  if (fork() == 0) _exit(0);  // nor a child of the host's
+  wait(nullptr);
   const std::string bytes = Bytes(1000);
   const auto file = Open(OUTPUT_STREAM);
   ASSERT_EQ(Write(*file, 0, bytes), 1000);
