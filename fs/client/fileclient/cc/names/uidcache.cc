@@ -79,8 +79,10 @@ bool UidCache::Serves(const KnownUser* known, Wanted wanted) const {
          (wanted != kLeave || !known->exists || !known->encryptedImpersonationMsg.empty());
 }
 
+// What the host gave is as good.
 bool UidCache::HasOld(const currentUserInfo& user, Wanted wanted) const {
-  return Serves(user.known.get(), wanted) && user.known->exists;
+  const bool isGiven = wanted == kUser && user.userName.empty() && !user.groups.empty();
+  return isGiven || (Serves(user.known.get(), wanted) && user.known->exists);
 }
 
 bool UidCache::IsYoung(const KnownUser* known, Wanted wanted) const {

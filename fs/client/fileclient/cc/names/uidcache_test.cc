@@ -197,6 +197,12 @@ TEST_F(UidCacheTest, ALostQuestionIsAskedAgain) {
   EXPECT_EQ(asks(), 2u);
 }
 
+TEST_F(UidCacheTest, WhomTheHostDescribesNeedsNoAnswer) {
+  BeSilentAbout(1);
+  currentUserInfo user{.userID = 1, .groups = {5}, .encryptedImpersonationMsg = "leave"};
+  EXPECT_EQ(PassTime(Begin([&] { return cache.Update(&user); })), ETIMEDOUT);
+}
+
 TEST_F(UidCacheTest, OldAnswersStayWhileTheyAreNeeded) {
   std::atomic<int> groups = 2;
   cluster.on<diva::ResolveUserRequest, diva::ResolveUserResponse>(
