@@ -1,6 +1,8 @@
 // Reads ranges of files from the file servers.
 
 #include <climits>
+#include <cstring>
+#include <random>
 
 #include "fs/client/fileclient/cc/base/client_stats.h"
 #include "fs/client/fileclient/cc/base/page_set.h"
@@ -186,8 +188,10 @@ class PieceReader {
   // The page more is for what encryption adds.
   bool OfferRdma(Op& op, const FsTry& attempt) {
     if (request_.retryingoncrcfailure() || !rdma_.IsPossible(op.client(), attempt)) return false;
+    if (IsSplit() && inPage_ < sizeof mark_) return false;  // no room for that
     const bool isPlain = inode_ && !encrypt_ && !inode_->fattr(&KivClntFileAttr::canCompress);
     if (!BorrowPages(isPlain, 1)) return false;
+    if (IsSplit()) MarkEndOfFirstBlock();
     request_.set_rdmabaseaddr(rdma_.Make());
     clientStats.load()->client.yormRdmaReadReq++;
     return true;
@@ -243,18 +247,21 @@ class PieceReader {
     return size;
   }
 
-  // Whether each block that came by RDMA has a page of its own. The first lies there either way.
+  // Whether the piece begins within a page and goes on in the next.
+  bool IsSplit() const { return inPage_ != 0 && inPage_ + length_ > BlockSize; }
+
+  // A server may pack the blocks into the pages, or begin a page with each. This mark behind the
+  // first block tells: only a packed second one lies over it. Checksums can't, since many a page
+  // has that of another.
+  void MarkEndOfFirstBlock() {
+    for (uint32_t& word : mark_) word = std::random_device()();
+    memcpy(EndOfFirstBlock(), mark_, sizeof mark_);
+  }
+  std::byte* EndOfFirstBlock() const {
+    return static_cast<std::byte*>(SharedPages()[0].iov_base) + BlockSize - inPage_;
+  }
   bool HasBlocksOnPages() const {
-    const int blocks = response_.blockinfo_size(), pages = SharedPages().size();
-    if (inPage_ == 0 || blocks > pages || !IsPayloadPlain()) return false;
-    for (int i = 1; i < blocks; ++i) {
-      const ReadResponseBlockInfo& block = response_.blockinfo(i);
-      const void* page = SharedPages()[i].iov_base;
-      if (block.length() > BlockSize || XorCrc32::Compute(page, block.length(), 0) != block.crc()) {
-        return false;
-      }
-    }
-    return true;
+    return IsSplit() && IsPayloadPlain() && memcmp(EndOfFirstBlock(), mark_, sizeof mark_) == 0;
   }
 
   // By RDMA comes what would have followed the reply. Servers pack it into the pages, or begin a
@@ -411,6 +418,7 @@ class PieceReader {
   bool isLocal_ = false;
   RdmaOffer rdma_;
   bool hasRdmaPayload_ = false;
+  uint32_t mark_[4];
   bool isDirect_ = false;            // a local server, or one by RDMA, wrote into the buffers
   PageSet pages_;                    // or else into these
   size_t arrived_ = 0;               // bytes behind the reply
