@@ -186,7 +186,8 @@ class TableInode {
   // The same for the pre-encoded rows of one stream id. Returns the first error of those it waited
   // for, else check_and_clear_periodic_flush.
   [[nodiscard]] int FlushPutBuffers(uint64_t streamId);
-  // Before a row is read: the same for the buffers that may hold it. Reports no failed put.
+  // Before a row is read: sends the buffers that may hold it, and waits for those that do. Reports
+  // no failed put.
   [[nodiscard]] int FlushRange(StringRef key);
   // Sends these buffers and empties the list. With `shouldBlock`, returns their first error.
   [[nodiscard]] int FlushSpecificPutBuffers(PutBufferList* pbufs, bool shouldBlock);

@@ -30,12 +30,16 @@ class KeyOrder {
 
   // Returns the ticket that the key had before, or 0. Tickets rise from call to call.
   uint64_t Exchange(uint32_t hash, uint64_t ticket) {
-    size_t at = hash & (slots_.size() - 1);
-    while (slots_[at].hash != 0 && slots_[at].hash != hash) at = (at + 1) & (slots_.size() - 1);
-    const Slot before = std::exchange(slots_[at], {hash, static_cast<uint32_t>(ticket)});
-    if (before.hash != 0) return ticket - static_cast<uint32_t>(ticket - before.ticket);
+    const Slot before = std::exchange(slots_[Find(hash)], {hash, static_cast<uint32_t>(ticket)});
+    if (before.hash != 0) return TicketOf(before, ticket);
     ++used_;
     return 0;
+  }
+  // The key's ticket, or 0; `newest` is the last one that any key has been given.
+  uint64_t Last(uint32_t hash, uint64_t newest) const {
+    if (slots_.empty()) return 0;
+    const Slot& slot = slots_[Find(hash)];
+    return slot.hash != 0 ? TicketOf(slot, newest) : 0;
   }
 
  private:
@@ -43,6 +47,16 @@ class KeyOrder {
     uint32_t hash = 0;    // 0: free
     uint32_t ticket = 0;  // its low bits
   };
+
+  static uint64_t TicketOf(const Slot& slot, uint64_t newest) {
+    return newest - static_cast<uint32_t>(newest - slot.ticket);
+  }
+  size_t Find(uint32_t hash) const {
+    size_t at = hash & (slots_.size() - 1);
+    while (slots_[at].hash != 0 && slots_[at].hash != hash) at = (at + 1) & (slots_.size() - 1);
+    return at;
+  }
+
   std::vector<Slot> slots_;
   size_t used_ = 0;
 };

@@ -96,7 +96,7 @@ int TableInode::FlushPutBuffers(uint64_t streamId) {
 Task<int> ops::FlushRange(Op& op, Inode& table, StringRef key) {
   TableWriter* writer = TableWriter::IfBusy(table);
   if (!writer) co_return 0;
-  const PutBufferList buffers = writer->SealRange({&key, 1});
+  const PutBufferList buffers = writer->SealKeys({&key, 1});
   int told;
   co_return co_await writer->WaitFor(op, buffers, &told);
 }
@@ -110,14 +110,13 @@ Task<int> ops::FlushBeforeScan(Op& op, Inode& table, StringRef start, StringRef 
     return (!end.empty() && range.startKey >= end) ||
            (!range.endKey.empty() && range.endKey <= start);
   });
-  int told;
-  co_return co_await writer->WaitFor(op, buffers, &told);
+  co_return co_await writer->WaitToScan(op, buffers);
 }
 
 int TableInode::FlushRange(StringRef key) {
   TableWriter* writer = TableWriter::IfBusy(*this);
   int told;
-  return writer ? Await(inode(), writer->SealRange({&key, 1}), &told) : 0;
+  return writer ? Await(inode(), writer->SealKeys({&key, 1}), &told) : 0;
 }
 
 int TableInode::FlushSpecificPutBuffers(PutBufferList* pbufs, bool shouldBlock) {

@@ -341,28 +341,31 @@ PutBufferList TableWriter::SealAll() {
 }
 
 // Every get comes here, so the open buffers are searched and not walked, and many keys don't keep
-// the writers from the lock for long.
-PutBufferList TableWriter::SealRange(std::span<const StringRef> sortedKeys) {
+// the writers from the lock for long. The buffers of other rows are not waited for: they may be a
+// user's about whom nobody answers.
+PutBufferList TableWriter::SealKeys(std::span<const StringRef> sortedKeys) {
   std::lock_guard lock(mutex_);
-  PutBufferList chosen;
-  for (const auto& [ticket, buffer] : sealed_) {
-    const auto key = std::ranges::lower_bound(sortedKeys, StringRef(buffer->range.startKey));
-    if (key != sortedKeys.end() && buffer->range.Holds(*key)) chosen.push_back(buffer);
-  }
+  PutBufferList open;
   for (const auto& [uid, ranges] : open_) {
     for (auto key = sortedKeys.begin(); key != sortedKeys.end();) {
       const auto found = FindFirstInRange(ranges, *key, &RangeOf);
       if (found == ranges.end()) break;
       const auto& [startKey, endKey] = found->second->range;
       const bool isHeld = *key >= startKey;
-      if (isHeld) chosen.push_back(found->second);
+      if (isHeld) open.push_back(found->second);
       if (isHeld && endKey.empty()) break;
       // On to the first key behind the buffer, or to the first that it may hold.
       key = std::lower_bound(key, sortedKeys.end(), StringRef(isHeld ? endKey : startKey));
     }
   }
-  for (const PutBufferRef& buffer : chosen) SealLocked(buffer);
-  return chosen;
+  for (const PutBufferRef& buffer : open) SealLocked(buffer);
+
+  PutBufferList last;
+  for (const StringRef key : sortedKeys) {
+    const auto found = sealed_.find(keyOrder_.Last(KeyOrder::Hash(key), lastTicket_));
+    if (found != sealed_.end()) last.push_back(found->second);
+  }
+  return last;
 }
 
 PutBufferList TableWriter::SealStream(uint64_t streamId) {
@@ -391,6 +394,27 @@ Task<int> TableWriter::WaitFor(Op& op, const PutBufferList& buffers, int* firstE
       (void)co_await bufferDone_.Wait(op, lock);
     }
     if (*firstError == 0) *firstError = buffer->flushError;
+  }
+  co_return 0;
+}
+
+Task<int> TableWriter::WaitToScan(Op& op, const PutBufferList& buffers) {
+  using std::chrono::milliseconds;
+  PutBufferList own;
+  std::ranges::copy_if(buffers, std::back_inserter(own),
+                       [uid = op.uid()](const PutBufferRef& buffer) { return buffer->uid == uid; });
+  int told;  // to whom it concerns
+  if (int err = co_await WaitFor(op, own, &told)) co_return err;
+
+  const auto areDone = [&] {
+    const std::lock_guard lock(mutex_);
+    return std::ranges::all_of(buffers, [](auto& buffer) { return buffer->state == State::kDone; });
+  };
+  if (op.waits() && !MayWait()) co_return areDone() ? 0 : EDEADLK;
+  milliseconds pause(1);
+  for (milliseconds waited(0); waited < milliseconds(2500) && !areDone(); waited += pause) {
+    pause = std::min(2 * pause, milliseconds(100));
+    (void)co_await Delay(op, pause);
   }
   co_return 0;
 }

@@ -40,13 +40,18 @@ class TableWriter {
 
   // Each of these seals buffers, and returns them with the others of their kind that are not done.
   PutBufferList SealAll();
-  PutBufferList SealRange(std::span<const StringRef> sortedKeys);  // that may hold one of them
   PutBufferList SealStream(uint64_t streamId);
+  // Seals those that may have one of the rows. Returns the last one that has each, if it is not
+  // done: it is done after all others that have the row.
+  PutBufferList SealKeys(std::span<const StringRef> sortedKeys);
   void Seal(const PutBufferList& buffers);
   void SealOlderThan(uint32_t seconds);
 
   // Returns 0 when all are done, and their first error in *firstError; or EDEADLK.
   Task<int> WaitFor(Op& op, const PutBufferList& buffers, int* firstError);
+  // The same, but for other users' buffers no longer than 2.5 seconds: they may be on their way for
+  // as long as nobody answers about their user.
+  Task<int> WaitToScan(Op& op, const PutBufferList& buffers);
 
   // For the flush, whose last act this is: the table may be gone afterwards.
   void MarkPutBufferClean(DbClntPutBuffer& buffer, int err);

@@ -194,7 +194,7 @@ Task<int> GetCall::FlushRows(Op& op) {
   std::vector<StringRef> keys;
   for (const Row& row : rows) keys.push_back(row.asked.key());
   std::ranges::sort(keys);
-  const PutBufferList buffers = writer->SealRange(keys);
+  const PutBufferList buffers = writer->SealKeys(keys);
   int told;  // to whom it concerns
   co_return co_await writer->WaitFor(op, buffers, &told);
 }

@@ -34,7 +34,7 @@ class GetCall {
   GetCall& operator=(const GetCall&) = delete;
   ~GetCall() { apiCommonFreeArenas(arenaList_); }
 
-  // Copies what the gets ask for, and flushes the puts that may be for their keys.
+  // Copies what the gets ask for, and flushes the puts of their rows.
   void Prepare();
   // Awaits ask(op, 0) to ask(op, count - 1) side by side, all in the caller's name. This thread
   // takes its share, and no other is held while a server is asked: `ask` also runs on RPC threads.

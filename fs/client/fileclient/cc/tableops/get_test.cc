@@ -104,26 +104,46 @@ TEST_F(GetTest, FlushesFirstOnlyWhenAskedAndRefreshesAnOldSchema) {
   EXPECT_EQ(table->schemaVersion(), tables.SchemaOf(fid)->version);
 }
 
-TEST_F(GetTest, WaitsOnlyForPutsOfItsTabletsThatCameBefore) {
+TEST_F(GetTest, WaitsOnlyForPutsOfItsRowsThatCameBefore) {
   FillThreeTablets();
   std::promise<std::function<void()>> answer;
   const auto hold = [&](standin::Call& call) {
     answer.set_value(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
   };
   cluster.Inject(kTableServers, PutProc, {0, hold});
-  ASSERT_EQ(Put(*table, KeyOf(260), "unanswered"), 0);
+  const uint32_t groups[] = {100};
+  SetThreadLocalUserInfo(5000, groups);
+  ASSERT_EQ(Put(*table, KeyOf(8), "unanswered"), 0);
   table->FlushPutBuffersNoWait();
   const std::function<void()> answerNow = answer.get_future().get();
 
+  SetThreadLocalUserInfo(5001, groups);
   const auto putMore = [&](auto&) { EXPECT_EQ(Put(*table, KeyOf(130), "late"), 0); };
   cluster.Inject(kTableServers, PutProc, {0, putMore});
   ASSERT_EQ(Put(*table, KeyOf(7), "early"), 0);
-  const Rows wanted = {{KeyOf(182), ""}, {KeyOf(7), ""}, {KeyOf(130), ""}};
-  Rows found;
-  EXPECT_EQ(Read(apiCommonGet, wanted, &found, {.shouldFlush = true}), 0);
-  const std::string before(10, 'a');
-  EXPECT_EQ(found, (Rows{{KeyOf(182), before}, {KeyOf(7), "early"}, {KeyOf(130), before}}));
+  const auto read = [&](const Rows& wanted) {
+    return std::async(std::launch::async, [=, this] {
+      Rows found;
+      EXPECT_EQ(Read(apiCommonGet, wanted, &found, {.shouldFlush = true}), 0);
+      return found;
+    });
+  };
+  std::future<Rows> others = read({{KeyOf(182), ""}, {KeyOf(7), ""}, {KeyOf(130), ""}});
+  EXPECT_EQ(others.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  // A scan has that row, too, and waits for it, but not for long: it is another user's.
+  std::future<int> scan = std::async(std::launch::async, [this] {
+    Rows all;
+    return Scan(*table, "", "", /*byCallback=*/false, &all);
+  });
+  ASSERT_EQ(scan.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  EXPECT_EQ(scan.get(), 0);
+  ASSERT_EQ(Put(*table, KeyOf(8), "last"), 0);
+  std::future<Rows> same = read({{KeyOf(8), ""}});
+  EXPECT_EQ(same.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
   answerNow();
+  const std::string before(10, 'a');
+  EXPECT_EQ(others.get(), (Rows{{KeyOf(182), before}, {KeyOf(7), "early"}, {KeyOf(130), before}}));
+  EXPECT_EQ(same.get(), (Rows{{KeyOf(8), "last"}}));
 }
 
 TEST_F(GetTest, BadRepliesFailTheCall) {
