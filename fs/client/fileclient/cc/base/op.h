@@ -108,6 +108,14 @@ class Op : public Driver {
   // long as it takes, and tells whether there is one.
   Task<int> RenewLeave();
   Task<int> RenewLeave(bool isHardMount);
+  // Awaits fetch(), a Task<int> that takes a turn, fetches what all users share, such as the place
+  // of a container, and gives the turn back. Others wait for that, and an answer about the user may
+  // take for ever. So he is asked about before; and if a server calls his leave expired, fetch()
+  // ends with ETIME, and is awaited again once there is a new one.
+  template <class Fetch>
+  Task<int> ForAll(Fetch fetch) {
+    return RunForAll(fetch);
+  }
 
   // Whose entries of the caches it may use.
   uint32_t uid() const;
@@ -170,16 +178,19 @@ class Op : public Driver {
   currentUserInfo* User();
   const void* Source(const currentUserInfo* user) const;
   bool IsUserKnown();
+  bool MayAsk() const { return waits() && !hasAsked_ && !isForAll_; }
   Task<int> LookUpUser();
   Task<int> LookUpUserFirst(Task<int> task);
   bool IsUpToDate(const CredentialsMsg& creds);
   Task<int> RefillCredentials(CredentialsMsg* creds);
+  Task<int> RunForAll(std::function<Task<int>()> fetch);
   static void Ended(void* op, int result);
 
   KivClient* client_ = nullptr;
   bool actsForThread_ = true;  // for the running thread's user; else for:
   Asker asker_;
   bool hasAsked_ = false;  // about the user, who is not asked about again
+  bool isForAll_ = false;  // others wait for it: see ForAll
   // The last credentials that it filled in, and after what.
   const CredentialsMsg* filled_ = nullptr;
   const void* filledFrom_ = nullptr;

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/uidcache.h"
+#include "fs/common/errors.h"
 #include "fs/common/host_users.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/common.pb.h"
@@ -286,7 +287,7 @@ int Op::AddCredentials(CredentialsMsg* creds, SetattrMsg* owner) {
   currentUserInfo* const user = User();
   if (const CredentialsMsg* given = asker_.given.get(); given && !actsForThread_) {
     if (owner && given->gids().empty()) return EINVAL;
-    if (user) client_->LookUp(user, waits() && !hasAsked_);
+    if (user) client_->LookUp(user, MayAsk());
     *creds = *given;
     if (user && user->known && !user->known->encryptedImpersonationMsg.empty()) {
       creds->set_encryptedimpersonationmsg(user->known->encryptedImpersonationMsg);
@@ -295,7 +296,7 @@ int Op::AddCredentials(CredentialsMsg* creds, SetattrMsg* owner) {
       owner->set_uid(creds->uid());
       owner->set_gid(creds->gids(0));
     }
-  } else if (int err = client_->AddCredentialsOf(user, creds, owner, waits() && !hasAsked_)) {
+  } else if (int err = client_->AddCredentialsOf(user, creds, owner, MayAsk())) {
     return err;
   }
   filled_ = creds;
@@ -329,7 +330,7 @@ Task<int> Op::RenewLeave() { return RenewLeave(client_->isHardMount()); }
 Task<int> Op::RenewLeave(bool isHardMount) {
   currentUserInfo* const user = User();
   const bool isOthers = user && !client_->IsProcessUser(*user) && client_->NeedsCluster(*user);
-  if (!isOthers || !client_->ActsForOthers()) co_return false;
+  if (!isOthers || isForAll_ || !client_->ActsForOthers()) co_return false;
   const std::shared_ptr<const KnownUser> refused = user->known;
   if (refused) refused->until = 0;
   // Somebody else may have got a new one already.
@@ -338,6 +339,19 @@ Task<int> Op::RenewLeave(bool isHardMount) {
                                               /*givesUpSoon=*/!isHardMount);
   }
   co_return user->known != refused;
+}
+
+Task<int> Op::RunForAll(std::function<Task<int>()> fetch) {
+  if (isForAll_) co_return co_await fetch();  // a part of such a fetch
+  if (!IsUserKnown()) (void)co_await LookUpUser();
+  for (bool hasNewLeave = false;;) {
+    isForAll_ = true;
+    const int err = co_await fetch();
+    isForAll_ = false;
+    if (PositiveCode(err) != ETIME || std::exchange(hasNewLeave, true)) co_return err;
+    const bool isWorthATry = co_await RenewLeave();
+    if (!isWorthATry) co_return err;
+  }
 }
 
 uint32_t Op::uid() const {
@@ -389,7 +403,7 @@ bool Op::IsUserKnown() {
 // The credentials tell what comes of it.
 Task<int> Op::LookUpUser() {
   currentUserInfo* const user = User();
-  if (!user) co_return 0;
+  if (!user || isForAll_) co_return 0;
   hasAsked_ = ClientSettings().uidCacheTimeoutSeconds == 0;
   co_return co_await client_->LookUp(*this, user);
 }

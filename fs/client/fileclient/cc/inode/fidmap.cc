@@ -74,7 +74,8 @@ Task<int> Fidmap::GetFidForOffset(Op& op, const Inode& inode, uint64_t offset, b
     std::lock_guard lock(mtx_);
     const std::shared_ptr<FidEntry> entry = FindOrMake(place.key);
     if (entry->filling || !entry->Knows(inode, place, isUpdate)) {
-      return Ask(op, inode, place, isUpdate, fid, sfid, eof);
+      return op.ForAll(
+          [=, this, &op, &inode] { return Ask(op, inode, place, isUpdate, fid, sfid, eof); });
     }
     entry->Tell(place, fid, sfid);
   }

@@ -47,8 +47,9 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, LockedEntry* ent
 
 Task<int> CidCache::AllocateAndFillEntry(Op& op, uint32_t cid, bool isUpdate, LockedEntry* entry,
                                          bool quiet, bool needTirnGwInfo) {
+  const auto fill = [&] { return TryToFillEntry(op, cid, isUpdate, entry, quiet, needTirnGwInfo); };
   for (int numTries = 1;; ++numTries) {
-    const int err = co_await TryToFillEntry(op, cid, isUpdate, entry, quiet, needTirnGwInfo);
+    const int err = co_await op.ForAll(fill);
     if (err != ENODEV || quiet || !hardMount_ || client_.closeInProgress) co_return err;
     // Any copy of these will do, as the caller knows.
     if (isUpdate && containers_->IsSnapOrMirror(cid)) co_return err;

@@ -53,8 +53,10 @@ Task<int> CidCache::GetCidForVolume(Op& op, const std::string& volname, VolLinkA
   if (volLinkAttr) {
     linkMillis = volLinkAttr->mtime().sec() * uint64_t{1000} + volLinkAttr->mtime().husec() / 10;
   }
-  co_return co_await GetCidForVolume(op, volname, mirrorOf, linkMillis, false, volcid,
-                                     fromVolCache);
+  const auto find = [&] {
+    return GetCidForVolume(op, volname, mirrorOf, linkMillis, false, volcid, fromVolCache);
+  };
+  co_return co_await op.ForAll(find);
 }
 
 Task<int> CidCache::GetCidForVolume(Op& op, const std::string& volname,

@@ -3,15 +3,23 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <functional>
 #include <future>
 
 #include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/op.h"
+#include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
+#include "fs/client/fileclient/cc/inode/fidmap.h"
+#include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/proto/dbserver.pb.h"
 #include "fs/proto/diva.pb.h"
+#include "fs/proto/fileserver.pb.h"
 #include "testing/clock/clock.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
+#include "testing/cluster/tables/tables.h"
 #include "testing/eventually.h"
 #include "testing/system/footprint.h"
 
@@ -174,6 +182,63 @@ TEST_F(UidCacheTest, AQuestionOutlivesThoseWhoWaitForIt) {
   EXPECT_EQ(cache.Update(&user), 0);
   EXPECT_EQ(user.known, refused.known);
   EXPECT_NE(user.known, old);
+}
+
+// Each of these is fetched once for all users, while the others wait.
+TEST_F(UidCacheTest, OneAboutWhomNobodyAnswersHoldsUpNoOther) {
+  InodeRef file, table;
+  ASSERT_EQ(client->Create(client->GetRootFid(), "file", {}, &file), 0);
+  cluster.tables().AddTable("/t");
+  ASSERT_EQ(client->OpenTable("/t", &table), 0);
+  CidCache& containers = *client->cidCache_;
+  containers.lifetimeSecs_ = 60;
+  const auto findContainer = [&] {
+    RpcBinding* binding;
+    int server;
+    return containers.GetBinding(client->rootCid_, false, &binding, &server);
+  };
+  const auto findVolume = [&] {
+    uint32_t cid;
+    return containers.GetCidForVolume(client->rootVolumeName_, VolLinkAttrTypeDefault, &cid);
+  };
+  const auto findChunk = [&] {
+    Fid fid;
+    return client->fidmap_->GetFidForOffset(*file, 1 << 20, false, &fid);
+  };
+  const auto listTablets = [&] {
+    TabletLookupResponse tablets;
+    return table->GetFullTabletMap("", "", &tablets);
+  };
+  const struct {
+    int program;
+    int procedure;
+    std::function<int()> run;
+  } fetches[] = {{DivaProgramId, diva::ContainerLookupProc, findContainer},
+                 {DivaProgramId, diva::ContainerRootLookupProc, findVolume},
+                 {FileServerProgramId, GetFidMapProc, findChunk},
+                 {standin::kTableServers, TabletLookupProc, listTablets}};
+  uint32_t stranger = 0;
+  for (const auto& [program, procedure, fetch] : fetches) {
+    ++stranger;
+    for (const bool isKnown : {false, true}) {  // but his leave has ended
+      SCOPED_TRACE(testing::Message() << procedure << ' ' << isKnown);
+      AdvanceClock(61s);
+      table->ClearPrefetchedTabletMap();
+      BeSilentAbout(stranger);
+      if (isKnown) cluster.Inject(program, procedure, Fault::Status(ETIME));
+      asks();
+      auto first = Begin([&] {
+        const ScopedIdentity user(stranger);
+        return fetch();
+      });
+      EXPECT_TRUE(Eventually([&] { return asks() != 0; }));
+      auto second = Begin(fetch);
+      EXPECT_EQ(second.wait_for(10s), std::future_status::ready);
+      cluster.Heal();
+      EXPECT_EQ(PassTime(std::move(first)), 0);
+      EXPECT_EQ(PassTime(std::move(second)), 0);
+    }
+  }
 }
 
 TEST_F(UidCacheTest, AClientThatClosesWaitsForNoQuestion) {

@@ -118,16 +118,21 @@ int TableClient::GetTableAttr(const Fid& table, bool wantUpstreams, bool wantLcF
   return op.Wait(ops::GetTableAttr(op, table, wantUpstreams, wantLcFields, resp));
 }
 
-int TableClient::GetTabletsRPC(Inode& table, StringRef key, uint32_t numFids,
-                               TabletLookupResponse* resp) {
-  Op op(client());
-  const int err = op.Wait(AskForTablets(op, table, key, numFids, resp));
+Task<int> ops::GetTabletsRPC(Op& op, Inode& table, StringRef key, uint32_t numFids,
+                             TabletLookupResponse* resp) {
+  const int err = co_await AskForTablets(op, table, key, numFids, resp);
   if (err != 0) {
     KTRACE(Client, Err,
            "GetTabletsRPC failed for key=[%s], table name=%s, table fid = %s, error = %d",
            PrintableKey(key).c_str(), table.name().c_str(), table.primaryFid_.Text().c_str(), err);
   }
-  return err;
+  co_return err;
+}
+
+int TableClient::GetTabletsRPC(Inode& table, StringRef key, uint32_t numFids,
+                               TabletLookupResponse* resp) {
+  Op op(client());
+  return op.Wait(ops::GetTabletsRPC(op, table, key, numFids, resp));
 }
 
 static Task<int> LookUpTablet(Op& op, Inode& table, StringRef key, TabletEntry* tablet) {

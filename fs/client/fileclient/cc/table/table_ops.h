@@ -19,6 +19,8 @@ Task<int> GetTableAttr(Op& op, Fid table, bool wantUpstreams, bool wantLcFields,
 // start: a silent server keeps nobody from what others have answered. If there is no new schema
 // then, the next reply asks for it again.
 Task<int> RefreshOldSchema(Op& op, Inode& table);
+Task<int> GetTabletsRPC(Op& op, Inode& table, StringRef key, uint32_t numFids,
+                        TabletLookupResponse* resp);
 Task<int> LookupTabletRPC(Op& op, Inode& table, StringRef key, TabletEntry* tablet, bool isIncrBL);
 Task<int> DBGetRPC(Op& op, Inode& table, Fid tablet, GetRequest* req, GetResponse* resp, iovec* iov,
                    Arena* allocator);

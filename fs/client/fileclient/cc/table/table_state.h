@@ -2,7 +2,6 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -12,6 +11,7 @@
 #include "fs/client/fileclient/cc/inode/table_inode.h"
 #include "fs/client/fileclient/cc/table/schema.h"
 #include "fs/client/fileclient/cc/table/tablet_cache.h"
+#include "fs/queues/task.h"
 
 namespace kivo::fs {
 
@@ -73,7 +73,7 @@ struct TableState {
   std::shared_ptr<const PrefetchedTabletMap> tabletMap;
   uint64_t tabletMapTime = 0;  // when it was fetched or confirmed
   bool fetchingTabletMap = false;
-  std::condition_variable tabletMapFetched;
+  Condition tabletMapFetched;
 
   std::map<std::tuple<uint32_t, bool, bool>, CachedIndexes> indexes;
   uint64_t indexesDropped = 0;  // how often

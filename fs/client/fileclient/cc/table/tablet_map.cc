@@ -1,11 +1,12 @@
 #include "fs/client/fileclient/cc/table/tablet_map.h"
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/stop_wait.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
+#include "fs/client/fileclient/cc/table/table_ops.h"
 #include "fs/client/fileclient/cc/table/table_settings.h"
 #include "fs/client/fileclient/cc/table/table_state.h"
-#include "fs/common/futex.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
@@ -34,14 +35,14 @@ bool StartsBehind(StringRef startKey, StringRef endKey) {
 }
 
 // Replaces *map, unless the server confirms it. EAGAIN while the tablets keep changing.
-int FetchTabletMap(Inode& table, MapRef* map) {
+Task<int> FetchTabletMap(Op& op, Inode& table, MapRef* map) {
   constexpr int kRestarts = 3;
   for (int restarts = 0; restarts <= kRestarts; ++restarts) {
     const auto fetched = std::make_shared<PrefetchedTabletMap>();
     uint64_t bytes = 0;
     bool confirmed = false;
     bool changed = false;
-    const int err = ForEachTablet(table, {}, [&](const TabletLookupResponse& page) {
+    const auto take = [&](const TabletLookupResponse& page) {
       const auto version = page.has_version() ? std::optional(page.version()) : std::nullopt;
       confirmed = *map && version && version == (*map)->version;
       changed = !fetched->tablets.empty() &&
@@ -54,24 +55,27 @@ int FetchTabletMap(Inode& table, MapRef* map) {
         bytes += desc.startkey().size() + desc.fid().ByteSizeLong();
       }
       return true;
-    });
-    if (err != 0 || confirmed) return err;
+    };
+    Task<int> listing = ForEachTablet(op, table, {}, take);
+    const int err = co_await std::move(listing);
+    if (err != 0 || confirmed) co_return err;
     if (changed) continue;
     fetched->charge.emplace(*table.client().itab_, bytes);
     *map = fetched;
-    return 0;
+    co_return 0;
   }
-  return EAGAIN;
+  co_return EAGAIN;
 }
 
-// The list of all tablets, which one thread fetches while the others wait.
-int GetTabletMap(Inode& table, StringRef startKey, MapRef* map) {
+// The list of all tablets, which one operation fetches while the others wait.
+Task<int> GetTabletMap(Op& op, Inode& table, StringRef startKey, MapRef* map) {
   TableState& state = table.tableState();
   std::unique_lock lock(state.mutex);
-  MayWaitHere();
-  state.tabletMapFetched.wait(lock, [&] { return !state.fetchingTabletMap; });
+  while (state.fetchingTabletMap) {
+    if (int err = co_await WaitUnlessStopped(op, state.tabletMapFetched, lock)) co_return err;
+  }
   *map = state.tabletMap;
-  if (*map && NowMillis() - state.tabletMapTime <= TABLET_MAP_TTL_MILLIS()) return 0;
+  if (*map && NowMillis() - state.tabletMapTime <= TABLET_MAP_TTL_MILLIS()) co_return 0;
   state.fetchingTabletMap = true;
   lock.unlock();
 
@@ -81,8 +85,12 @@ int GetTabletMap(Inode& table, StringRef startKey, MapRef* map) {
   if (itab.TableCacheCheckMax()) {
     KTRACE(Inode, Err, "GetFullTabletMap for fid %sTable Cache Info already at maximum",
            fid.c_str());
-  } else if ((err = FetchTabletMap(table, map)) != 0) {
-    KTRACE(Inode, Err, "GetTabletsRPC failed for startkey = [%s]", PrintableKey(startKey).c_str());
+  } else {
+    err = co_await FetchTabletMap(op, table, map);
+    if (err != 0) {
+      KTRACE(Inode, Err, "GetTabletsRPC failed for startkey = [%s]",
+             PrintableKey(startKey).c_str());
+    }
   }
   if (err != 0) {
     KTRACE(Inode, Err, "GetFullTabletMap failed for fid %s, error = %d", fid.c_str(), err);
@@ -93,27 +101,27 @@ int GetTabletMap(Inode& table, StringRef startKey, MapRef* map) {
   state.tabletMap = *map;
   state.tabletMapTime = NowMillis();
   state.fetchingTabletMap = false;
-  state.tabletMapFetched.notify_all();
+  state.tabletMapFetched.NotifyAll();
   lock.unlock();
   itab.CheckAndReleaseCacheMemory();
-  return err;
+  co_return err;
 }
 
 }  // namespace
 
-int ForEachTablet(Inode& table, StringRef startKey,
-                  const std::function<bool(const TabletLookupResponse& page)>& take,
-                  bool emptyPageEnds) {
+Task<int> ForEachTablet(Op& op, Inode& table, StringRef startKey,
+                        std::function<bool(const TabletLookupResponse& page)> take,
+                        bool emptyPageEnds) {
   constexpr uint32_t kPage = 50;
   std::string key(startKey);
   TabletLookupResponse page;
   do {
-    if (int err = table.client().GetTabletsRPC(table, key, kPage, &page)) return err;
-    if (emptyPageEnds && page.desc().empty()) return 0;
-    if (!LeadsOn(page, key)) return EPROTO;
+    if (int err = co_await ops::GetTabletsRPC(op, table, key, kPage, &page)) co_return err;
+    if (emptyPageEnds && page.desc().empty()) co_return 0;
+    if (!LeadsOn(page, key)) co_return EPROTO;
     key = page.desc().rbegin()->endkey();
   } while (take(page) && !key.empty());
-  return 0;
+  co_return 0;
 }
 
 void PrefetchedTabletMap::FillFromCache(StringRef startKey, StringRef endKey,
@@ -134,7 +142,9 @@ void PrefetchedTabletMap::FillFromCache(StringRef startKey, StringRef endKey,
 int TableInode::GetFullTabletMap(StringRef startKey, StringRef endKey, TabletLookupResponse* resp) {
   resp->Clear();
   MapRef map;
-  if (int err = GetTabletMap(inode(), startKey, &map)) return err;
+  Op op(inode().client());
+  const auto get = [&] { return GetTabletMap(op, inode(), startKey, &map); };
+  if (int err = op.Wait(op.ForAll(get))) return err;
   map->FillFromCache(startKey, endKey, resp);
   return 0;
 }
@@ -152,13 +162,15 @@ void TableInode::PopulateTabletStats(TabletLookupResponse* resp) const {
 
 int TableInode::GetNumTabletsInRange(StringRef startKey, StringRef endKey, int* numRangeTablets) {
   *numRangeTablets = 0;
-  return ForEachTablet(inode(), startKey, [&](const TabletLookupResponse& page) {
+  const auto count = [&](const TabletLookupResponse& page) {
     for (const TabletDesc& desc : page.desc()) {
       if (StartsBehind(desc.startkey(), endKey)) return false;
       ++*numRangeTablets;
     }
     return true;
-  });
+  };
+  Op op(inode().client());
+  return op.Wait(ForEachTablet(op, inode(), startKey, count));
 }
 
 void TableInode::ClearPrefetchedTabletMap() {

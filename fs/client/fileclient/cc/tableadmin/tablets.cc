@@ -69,7 +69,8 @@ void TableAdmin::RefreshSchemaOnAllTablets(Inode& table, uint64_t vn) {
     (void)AskSideBySide(client(), table.primaryFid_, page.desc_size(), tell);
     return true;
   };
-  (void)ForEachTablet(table, "", refresh, /*emptyPageEnds=*/true);
+  Op op(client());
+  (void)op.Wait(ForEachTablet(op, table, "", refresh, /*emptyPageEnds=*/true));
 }
 
 }  // namespace kivo::fs
