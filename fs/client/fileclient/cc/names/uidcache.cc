@@ -79,7 +79,7 @@ bool UidCache::Serves(const KnownUser* known, Wanted wanted) const {
          (wanted != kLeave || !known->exists || !known->encryptedImpersonationMsg.empty());
 }
 
-// What the host gave is as good.
+// Groups that the host gave are as good: when it gave no leave, kLeave is wanted.
 bool UidCache::HasOld(const currentUserInfo& user, Wanted wanted) const {
   const bool isGiven = wanted == kUser && user.userName.empty() && !user.groups.empty();
   return isGiven || (Serves(user.known.get(), wanted) && user.known->exists);

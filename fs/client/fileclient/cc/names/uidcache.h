@@ -1,8 +1,9 @@
 // What the cluster says of users: their groups, and what else requests made for them must carry.
 //
 // About each user there is one question at a time. It outlives those who wait for it, and takes no
-// thread. Whoever has an old answer goes on with that after 2.5 seconds; whoever has none waits for
-// the end of the question: an answer, or that nobody can tell, which on a hard mount is never said.
+// thread. Whoever has an old answer, or the user's groups and leave from the host, goes on with
+// that after 2.5 seconds; whoever has none waits for the end of the question: an answer, or that
+// nobody can tell, which on a hard mount is never said.
 //
 // Any thread may use it.
 #pragma once

@@ -262,10 +262,20 @@ TEST_F(UidCacheTest, ALostQuestionIsAskedAgain) {
   EXPECT_EQ(asks(), 2u);
 }
 
-TEST_F(UidCacheTest, WhomTheHostDescribesNeedsNoAnswer) {
+// As a Java host does with each call.
+TEST_F(UidCacheTest, WhoBringsGroupsAndLeaveNeedsNoAnswer) {
   BeSilentAbout(1);
-  currentUserInfo user{.userID = 1, .groups = {5}, .encryptedImpersonationMsg = "leave"};
-  EXPECT_EQ(PassTime(Begin([&] { return cache.Update(&user); })), ETIMEDOUT);
+  EXPECT_EQ(PassTime(Begin([&] {
+              const ScopedIdentity user(currentUserInfo{
+                  .userID = 1, .groups = {5}, .encryptedImpersonationMsg = "leave"});
+              InodeRef file;
+              return client->Create(client->GetRootFid(), "file", {}, &file);
+            })),
+            0);
+  const CreateRequest sent =
+      cluster.requests<CreateRequest>(FileServerProgramId, CreateProc).back();
+  EXPECT_EQ(sent.creds().gids(0), 5u);
+  EXPECT_EQ(sent.creds().encryptedimpersonationmsg(), "leave");
 }
 
 TEST_F(UidCacheTest, OldAnswersStayWhileTheyAreNeeded) {
