@@ -167,6 +167,8 @@ Judgement JudgeReport(int err, int report, int numTries, bool hardMount, bool wa
         again.delay = seconds(DivaDecrBackoffSecs(again.numTries, hardMount));
       }
       return again;
+    case ETIME:  // the user's leave has expired, which says nothing of the server
+      return Final(ETIME, hardMount);
   }
   return Final(waits ? err : report, hardMount);
 }

@@ -68,9 +68,10 @@ Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool force
 
     const bool hardMount = hardMount_ && !forceSoftMount;
     if (isUpdate && masterFailed) {
-      // Whatever the DIVA says: the next look at the entry shows it.
-      (void)co_await ReportNodeFailure(op, cid, BindingOf(*master, cid), master->id,
-                                       /*waits=*/true);
+      const int err = co_await ReportNodeFailure(op, cid, BindingOf(*master, cid), master->id,
+                                                 /*waits=*/true);
+      if (err == ETIME) co_return err;  // who reports needs a new leave, see Op::ForAll
+      // Whatever else the DIVA says: the next look at the entry shows it.
       (void)co_await Delay(op, std::chrono::milliseconds(DivaRandomBackoffMillis(100, 500)));
     } else {
       // Unless another thread has learnt better since.

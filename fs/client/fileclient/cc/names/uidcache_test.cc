@@ -74,7 +74,7 @@ struct UidCacheTest : testing::Test {
     fail({0, loseQuestion}, cluster.kAlways);
   }
 
-  standin::StandInCluster cluster;
+  standin::StandInCluster cluster{{.servers = 2, .replicas = 2}};
   standin::KivoHome home{{&cluster}};
   std::shared_ptr<KivClient> client = Open();
   UidCache& cache = *client->uidCache_;
@@ -238,6 +238,27 @@ TEST_F(UidCacheTest, OneAboutWhomNobodyAnswersHoldsUpNoOther) {
       EXPECT_EQ(PassTime(std::move(first)), 0);
       EXPECT_EQ(PassTime(std::move(second)), 0);
     }
+  }
+}
+
+// Nobody asks for a new leave during the fetch, but without one the failure can't be reported.
+TEST_F(UidCacheTest, AFetchForAllWhoseServerFailsGetsANewLeave) {
+  InodeRef file;
+  ASSERT_EQ(client->Create(client->GetRootFid(), "file", {}, &file), 0);
+  const ScopedIdentity user(1);
+  EXPECT_GT(groupsOf(1), 0u);
+  CidCache& containers = *client->cidCache_;
+  for (const int chunk : {1, 2}) {
+    fail({.after = [&](standin::Call&) { cluster.Heal(); }});
+    cluster.Inject(DivaProgramId, diva::ContainerOnFileServerFailProc, Fault::Status(ETIME), 10);
+    if (chunk == 1) {  // a reader has found the master down
+      containers.RemoveServer(client->rootCid_, false, containers.KnownMaster(client->rootCid_));
+    } else {
+      cluster.server(0).StopAndWait();
+    }
+    Fid fid;
+    EXPECT_EQ(client->fidmap_->GetFidForOffset(*file, chunk << 28, Fidmap::IsUpdate, &fid), 0);
+    EXPECT_EQ(cluster.calls(DivaProgramId, diva::ContainerOnFileServerFailProc), 2 * chunk);
   }
 }
 
