@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/client_init_params.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/call/user_names.h"
@@ -344,13 +345,17 @@ Task<int> Op::RenewLeave(bool isHardMount) {
 Task<int> Op::RunForAll(std::function<Task<int>()> fetch) {
   if (isForAll_) co_return co_await fetch();  // a part of such a fetch
   if (!IsUserKnown()) (void)co_await LookUpUser();
-  for (bool hasNewLeave = false;;) {
+  for (uint64_t renewed = 0;;) {
     isForAll_ = true;
     const int err = co_await fetch();
     isForAll_ = false;
-    if (PositiveCode(err) != ETIME || std::exchange(hasNewLeave, true)) co_return err;
+    // While servers are down a fetch may outlive several leaves. One that is refused at once is not
+    // worth another.
+    constexpr uint64_t kMillis = 60'000;
+    if (PositiveCode(err) != ETIME || NowMillis() - renewed < kMillis) co_return err;
     const bool isWorthATry = co_await RenewLeave();
     if (!isWorthATry) co_return err;
+    renewed = NowMillis();
   }
 }
 

@@ -260,6 +260,17 @@ TEST_F(UidCacheTest, AFetchForAllWhoseServerFailsGetsANewLeave) {
     EXPECT_EQ(client->fidmap_->GetFidForOffset(*file, chunk << 28, Fidmap::IsUpdate, &fid), 0);
     EXPECT_EQ(cluster.calls(DivaProgramId, diva::ContainerOnFileServerFailProc), 2 * chunk);
   }
+
+  // Several leaves may end before the server is back; but each has to be good for a while.
+  Op op(*client);
+  int tries = 0;
+  const auto fetch = [&](std::chrono::hours outage) {
+    AdvanceClock(outage);
+    return Task<int>::Ready(++tries % 4 != 0 ? ETIME : 0);
+  };
+  EXPECT_EQ(op.Wait(op.ForAll([&] { return fetch(1h); })), 0);
+  EXPECT_EQ(op.Wait(op.ForAll([&] { return fetch(0h); })), ETIME);
+  EXPECT_EQ(tries, 6);
 }
 
 TEST_F(UidCacheTest, AClientThatClosesWaitsForNoQuestion) {
