@@ -21,6 +21,9 @@ constexpr size_t kMostRows = 65536;
 constexpr size_t kMostFamilies = 1'000'000;
 constexpr size_t kMostBytes = 128 << 20;
 
+// After which a scan waits for other users' puts no more. It looks at the clock every second.
+constexpr uint64_t kPatienceMillis = 1500;
+
 // Buffers are sent and resumed by these threads, which must therefore not wait for one.
 bool MayWait() { return !WriteQueue::IsOnFlusher() && !KivoThreadPool::IsOnClientQueue(); }
 
@@ -376,6 +379,8 @@ void TableWriter::SealOlderThan(uint32_t seconds) {
   const uint32_t now = NowSecs();
   // Also when the clock has gone back: the difference is then a huge one.
   SealChosen([&](const DbClntPutBuffer& buffer) { return now - buffer.ctime >= seconds; });
+  std::lock_guard lock(mutex_);
+  bufferDone_.NotifyAll();  // scans may have waited long enough
 }
 
 void TableWriter::Seal(const PutBufferList& buffers) {
@@ -399,22 +404,14 @@ Task<int> TableWriter::WaitFor(Op& op, const PutBufferList& buffers, int* firstE
 }
 
 Task<int> TableWriter::WaitToScan(Op& op, const PutBufferList& buffers) {
-  using std::chrono::milliseconds;
-  PutBufferList own;
-  std::ranges::copy_if(buffers, std::back_inserter(own),
-                       [uid = op.uid()](const PutBufferRef& buffer) { return buffer->uid == uid; });
-  int told;  // to whom it concerns
-  if (int err = co_await WaitFor(op, own, &told)) co_return err;
-
-  const auto areDone = [&] {
-    const std::lock_guard lock(mutex_);
-    return std::ranges::all_of(buffers, [](auto& buffer) { return buffer->state == State::kDone; });
-  };
-  if (op.waits() && !MayWait()) co_return areDone() ? 0 : EDEADLK;
-  milliseconds pause(1);
-  for (milliseconds waited(0); waited < milliseconds(2500) && !areDone(); waited += pause) {
-    pause = std::min(2 * pause, milliseconds(100));
-    (void)co_await Delay(op, pause);
+  const uint32_t uid = op.uid();
+  const uint64_t until = NowMillis() + kPatienceMillis;
+  Lock lock(mutex_);
+  for (const PutBufferRef& buffer : buffers) {
+    while (buffer->state != State::kDone && (buffer->uid == uid || NowMillis() < until)) {
+      if (op.waits() && !MayWait()) co_return EDEADLK;
+      (void)co_await bufferDone_.Wait(op, lock);
+    }
   }
   co_return 0;
 }

@@ -45,7 +45,7 @@ class TableWriter {
   // done: it is done after all others that have the row.
   PutBufferList SealKeys(std::span<const StringRef> sortedKeys);
   void Seal(const PutBufferList& buffers);
-  void SealOlderThan(uint32_t seconds);
+  void SealOlderThan(uint32_t seconds);  // called every second
 
   // Returns 0 when all are done, and their first error in *firstError; or EDEADLK.
   Task<int> WaitFor(Op& op, const PutBufferList& buffers, int* firstError);

@@ -111,39 +111,60 @@ TEST_F(GetTest, WaitsOnlyForPutsOfItsRowsThatCameBefore) {
     answer.set_value(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
   };
   cluster.Inject(kTableServers, PutProc, {0, hold});
-  const uint32_t groups[] = {100};
-  SetThreadLocalUserInfo(5000, groups);
+  const auto actFor = [](uint32_t uid) {
+    const uint32_t groups[] = {100};
+    SetThreadLocalUserInfo(uid, groups);
+  };
+  actFor(5000);
   ASSERT_EQ(Put(*table, KeyOf(8), "unanswered"), 0);
   table->FlushPutBuffersNoWait();
   const std::function<void()> answerNow = answer.get_future().get();
 
-  SetThreadLocalUserInfo(5001, groups);
+  actFor(5001);
   const auto putMore = [&](auto&) { EXPECT_EQ(Put(*table, KeyOf(130), "late"), 0); };
   cluster.Inject(kTableServers, PutProc, {0, putMore});
   ASSERT_EQ(Put(*table, KeyOf(7), "early"), 0);
-  const auto read = [&](const Rows& wanted) {
-    return std::async(std::launch::async, [=, this] {
-      Rows found;
-      EXPECT_EQ(Read(apiCommonGet, wanted, &found, {.shouldFlush = true}), 0);
-      return found;
+  const Rows wanted = {{KeyOf(182), ""}, {KeyOf(7), ""}, {KeyOf(130), ""}};
+  Rows found;
+  EXPECT_EQ(Read(apiCommonGet, wanted, &found, {.shouldFlush = true}), 0);
+  const std::string before(10, 'a');
+  EXPECT_EQ(found, (Rows{{KeyOf(182), before}, {KeyOf(7), "early"}, {KeyOf(130), before}}));
+
+  // A scan of that user waits for the other's row, too, but not for long.
+  const auto scan = [&] {
+    return std::async(std::launch::async, [&] {
+      actFor(5001);
+      Rows rows;
+      EXPECT_EQ(Scan(*table, KeyOf(8), KeyOf(9), /*byCallback=*/false, &rows), 0);
+      return rows;
     });
   };
-  std::future<Rows> others = read({{KeyOf(182), ""}, {KeyOf(7), ""}, {KeyOf(130), ""}});
-  EXPECT_EQ(others.wait_for(std::chrono::seconds(10)), std::future_status::ready);
-  // A scan has that row, too, and waits for it, but not for long: it is another user's.
-  std::future<int> scan = std::async(std::launch::async, [this] {
-    Rows all;
-    return Scan(*table, "", "", /*byCallback=*/false, &all);
-  });
-  ASSERT_EQ(scan.wait_for(std::chrono::seconds(10)), std::future_status::ready);
-  EXPECT_EQ(scan.get(), 0);
+  const auto isOver = [](const auto& result, int millis) {
+    return result.wait_for(std::chrono::milliseconds(millis)) == std::future_status::ready;
+  };
+  std::future<Rows> scanned = scan();
+  EXPECT_FALSE(isOver(scanned, 100));
+  EXPECT_TRUE(Eventually([&] {
+    clock.Advance(std::chrono::seconds(1));
+    return isOver(scanned, 0);
+  }));
+
+  // It waits for its own row as long as it takes, and so does a get of the row, whoever asks.
   ASSERT_EQ(Put(*table, KeyOf(8), "last"), 0);
-  std::future<Rows> same = read({{KeyOf(8), ""}});
-  EXPECT_EQ(same.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+  scanned = scan();
+  std::future<Rows> read = std::async(std::launch::async, [&] {
+    Rows row;
+    EXPECT_EQ(Read(apiCommonGet, {{KeyOf(8), ""}}, &row, {.shouldFlush = true}), 0);
+    return row;
+  });
+  EXPECT_FALSE(isOver(scanned, 100));
+  clock.Advance(std::chrono::hours(1));
+  ASSERT_EQ(Put(*table, KeyOf(0), "wakes all that wait"), 0);
+  ASSERT_EQ(table->FlushRange(KeyOf(0)), 0);
+  EXPECT_FALSE(isOver(scanned, 100) || isOver(read, 0));
   answerNow();
-  const std::string before(10, 'a');
-  EXPECT_EQ(others.get(), (Rows{{KeyOf(182), before}, {KeyOf(7), "early"}, {KeyOf(130), before}}));
-  EXPECT_EQ(same.get(), (Rows{{KeyOf(8), "last"}}));
+  EXPECT_EQ(scanned.get(), (Rows{{KeyOf(8), "last"}}));
+  EXPECT_EQ(read.get(), (Rows{{KeyOf(8), "last"}}));
 }
 
 TEST_F(GetTest, BadRepliesFailTheCall) {
