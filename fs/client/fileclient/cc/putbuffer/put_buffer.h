@@ -28,7 +28,7 @@ struct DbClntPutBuffer {
     StringRef key;
   };
   std::vector<Row> rows;
-  std::vector<uint32_t> keyHashes;
+  std::vector<uint64_t> keyHashes;
   std::vector<uint64_t> streams;  // of its pre-encoded rows, each once
   size_t bytesUsed = 0;           // as estimated
   size_t numFamilies = 0;         // of all rows

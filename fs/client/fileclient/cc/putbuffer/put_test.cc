@@ -3,6 +3,7 @@
 #include "fs/client/fileclient/cc/client/test_table.h"
 #include "fs/client/fileclient/cc/putbuffer/encode.h"
 #include "fs/client/fileclient/cc/putbuffer/feed_keys.h"
+#include "fs/client/fileclient/cc/putbuffer/key_order.h"
 #include "fs/common/rowfmt/document.h"
 
 namespace kivo::fs::test {
@@ -387,6 +388,17 @@ TEST_F(PutTest, AnOldSchemaIsRefreshedAfterTheFlush) {
   tables.ChangeSchema(fid, [](auto&) {});
   Fill(1);
   EXPECT_EQ(table->schemaVersion(), tables.SchemaOf(fid)->version);
+}
+
+TEST(KeyOrder, TellsHundredsOfThousandsOfKeysApart) {
+  constexpr int kKeys = 300'000;
+  KeyOrder order;
+  order.Reset(kKeys);
+  for (int i = 0; i < kKeys; ++i) EXPECT_EQ(order.Exchange(KeyOrder::Hash(KeyOf(i)), i + 1), 0u);
+  for (int i = 0; i < kKeys; ++i) {
+    EXPECT_EQ(order.Last(KeyOrder::Hash(KeyOf(i)), kKeys), i + 1u);
+    EXPECT_EQ(order.Last(KeyOrder::Hash(KeyOf(kKeys + i)), kKeys), 0u);
+  }
 }
 
 TEST(JsonFamilyDelete, IsAnEmptyDocumentDeletedAtTheRowsTime) {

@@ -311,10 +311,10 @@ void TableWriter::OrderByKeys(const PutBufferRef& buffer) {
     for (const auto& [ticket, other] : sealed_) keys += other->keyHashes.size();
     keyOrder_.Reset(keys);
     for (const auto& [ticket, other] : sealed_) {
-      for (const uint32_t hash : other->keyHashes) keyOrder_.Exchange(hash, ticket);
+      for (const uint64_t hash : other->keyHashes) keyOrder_.Exchange(hash, ticket);
     }
   }
-  for (const uint32_t hash : buffer->keyHashes) {
+  for (const uint64_t hash : buffer->keyHashes) {
     const uint64_t before = keyOrder_.Exchange(hash, buffer->ticket);
     if (before == 0) continue;
     if (const auto ahead = sealed_.find(before); ahead != sealed_.end()) {
