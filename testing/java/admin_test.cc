@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <future>
 #include <latch>
 #include <random>
 #include <thread>
@@ -210,6 +211,22 @@ TEST_F(JavaAdmin, MakesFillsSplitsAndListsATable) {
   EXPECT_EQ(Call({"gettablestats", "/t", nullptr}).As<TableBasicStats>().numrows(), 60u);
   EXPECT_EQ(Call({"mergetableregion", stored[0].fid}).error, 0);
   EXPECT_EQ(tables.TabletsOf(t).size(), 3u);
+}
+
+TEST_F(JavaAdmin, RowsThatAnotherUserHasPutHoldNobodyUpForLong) {
+  tables.AddTable("/t");
+  std::promise<std::function<void()>> answer;
+  const auto hold = [&](standin::Call& call) {
+    answer.set_value(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
+  };
+  cluster.Inject(kTableServers, PutProc, {0, hold});
+  const std::jthread filler([this] { Java("Admin.fill", "/t", 1); });
+  const std::function<void()> answerNow = answer.get_future().get();
+  const auto list = [this] { return Call({"gettablets", "/t", "", "", false, true}, 5000).error; };
+  std::future<int> listed = std::async(std::launch::async, list);
+  EXPECT_EQ(listed.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  answerNow();
+  EXPECT_EQ(listed.get(), 0);
 }
 
 TEST_F(JavaAdmin, EstimatesARangeByItsShareOfTheTablets) {

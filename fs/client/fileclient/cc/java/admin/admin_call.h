@@ -85,7 +85,8 @@ class AdminCall : public ClientCall {
   }
 
   // Runs work(Inode&) on the table of a path or a fid. Unless told otherwise, the puts that wait
-  // for it are sent afterwards; the callers that have put them hear how they fared.
+  // for it are sent afterwards, and waited for as before a scan: not for long if they are other
+  // users'. The callers that have put them hear how they fared.
   template <class Table, class Work>
   int OnTable(const Table& which, Work work, bool flush = true) {
     return Run([&] {
@@ -93,7 +94,7 @@ class AdminCall : public ClientCall {
       if (int err = Open(which, &table)) return err;
       const int err = work(*table);
       Op op(client());
-      if (flush) (void)op.Wait(ops::WaitForPutBuffers(op, *table));
+      if (flush) (void)op.Wait(ops::FlushBeforeScan(op, *table, "", ""));
       return err;
     });
   }
