@@ -28,7 +28,8 @@ class KivoDBInodeFlusherHandle final : public KivoDBHandle {
   const std::vector<TableRef> tables_;
 };
 
-// Sends what is buffered for tables, and waits for that, but no longer than a host may be made to.
+// Sends what is buffered for a user's tables, and waits for that, but no longer than a host may be
+// made to, and hardly for what others have put.
 class FinalFlush {
  public:
   static void Run(KivClient& client, std::vector<TableRef> tables) {
@@ -40,12 +41,12 @@ class FinalFlush {
 
  private:
   FinalFlush(KivClient& client, std::vector<TableRef> tables) : tables_(std::move(tables)) {
-    op_.Enter(client);
+    op_.Enter(client, tables_.front()->writer);
   }
 
   Task<int> SendAll() {
     const auto send = [this](Op& op, size_t i) {
-      return ops::WaitForPutBuffers(op, *tables_[i]->inode);
+      return ops::FlushBeforeScan(op, *tables_[i]->inode, "", "");
     };
     co_return co_await Parallel(op_, tables_.size(), tables_.size(), send);
   }

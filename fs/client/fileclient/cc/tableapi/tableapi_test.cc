@@ -318,6 +318,37 @@ TEST_F(ApiTest, AClosedConnectionHasSentWhatWasBuffered) {
   hb_mutation_destroy(put);
 }
 
+TEST_F(ApiTest, AClosedConnectionWaitsNotForLongForAnotherUsersRows) {
+  if (getuid() != 0) GTEST_SKIP() << "only root can permit impersonation";
+  hb_connection_t others;
+  hb_client_t other;
+  ASSERT_EQ(hb_connection_create_as_user(nullptr, nullptr, "daemon", &others), 0);
+  ASSERT_EQ(hb_client_create(others, &other), 0);
+  std::promise<std::function<void()>> answer;
+  const auto hold = [&](standin::Call& call) {
+    answer.set_value(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
+  };
+  cluster.Inject(kTableServers, PutProc, {0, hold});
+  Answer stored, read;
+  hb_put_t put = NewPut("/t", "a", CellOf("f", "q", "v"));
+  hb_mutation_set_bufferable(put, false);
+  hb_mutation_send(other, put, &Answer::OfRow, &stored);
+  const std::function<void()> answerNow = answer.get_future().get();
+
+  hb_get_t get = NewGet("/t", "b");  // it keeps the table open
+  hb_get_send(client, get, &Answer::OfRow, &read);
+  EXPECT_EQ(read.Wait(), 0);
+  const auto start = std::chrono::steady_clock::now();
+  hb_connection_destroy(std::exchange(connection, nullptr));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  hb_get_destroy(get);
+  answerNow();
+  EXPECT_EQ(stored.Wait(), 0);
+  hb_mutation_destroy(put);
+  Await(hb_client_destroy, other);
+  hb_connection_destroy(others);
+}
+
 TEST_F(ApiTest, AFlushWaitsOnlyForWhatCameBefore) {
   tables.AddTable("/u");
   ASSERT_EQ(Put("a", "v", "/u"), 0);
