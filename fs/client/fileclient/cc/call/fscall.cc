@@ -229,6 +229,14 @@ Task<int> RunFsCall(Op& op, FsCall call, FsSend send, FsDescribe describe) {
     if (call.program == FileServerProgramId) timing.Log(call, describe, *sent.binding, err);
     if (reply.isUncounted && numTries == 1) numTries = 0;
     if (reply.last) co_return reply.err != 0 ? reply.err : reply.status;
+    // So says the location service when it is told of a server that has failed.
+    if (err == ETIME && !std::exchange(hasNewLeave, true)) {
+      const bool isWorthATry = co_await op.RenewLeave(client.isHardMount(sent));
+      if (isWorthATry) {
+        numTries = 0;
+        continue;
+      }
+    }
     if (TriesAgain(err, numTries, client.isHardMount(sent))) {
       if (reply.err == 0 && reply.status != 0) {
         LogRefusal(cache, sent, describe, reply.status, &refusedSince);

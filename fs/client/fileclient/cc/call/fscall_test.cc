@@ -159,6 +159,28 @@ TEST_F(CallFileServerTest, AnUpdateFindsTheNewMaster) {
   EXPECT_EQ(cluster.server(1).connections(), 1);
 }
 
+// With a callback, a report of a failed server waits only 25 seconds for a new leave.
+TEST(CallFileServer, GoesOnOnceThereIsALeaveToReportAFailedServer) {
+  StandInCluster cluster{{.servers = 2, .replicas = 2}};
+  const KivoHome home{{&cluster}};
+  KivClientInitParams settings;
+  settings.resolveUserAtServer = true;
+  const auto client = OpenTestClient(TestClientOptions(nullptr, settings));
+  cluster.Inject(DivaProgramId, diva::ContainerOnFileServerFailProc, Fault::Status(ETIME), 2);
+  cluster.server(0).Stop();
+  GetattrRequest request;
+  GetattrResponse response;
+  kRoot.Put(request.mutable_node());
+  std::promise<int> result;
+  Op op;
+  op.Enter(*client, {currentUserInfo{.userID = 1}, nullptr});
+  op.Start(
+      QueueOf(kRoot),
+      CallFileServer(op, {GetattrProc, "GetattrProc", kRoot, true}, &request, &response),
+      [](void* arg, int err) { static_cast<std::promise<int>*>(arg)->set_value(err); }, &result);
+  EXPECT_EQ(result.get_future().get(), 0);
+}
+
 TEST_F(CallFileServerTest, ManyRequestsNeedNobodyToWait) {
   struct Request : ClientRpcEvent {
     Request() {
