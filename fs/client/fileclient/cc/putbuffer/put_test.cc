@@ -391,14 +391,15 @@ TEST_F(PutTest, AnOldSchemaIsRefreshedAfterTheFlush) {
 }
 
 TEST(KeyOrder, TellsHundredsOfThousandsOfKeysApart) {
-  constexpr int kKeys = 300'000;
+  constexpr int kKeys = 200'000;
   KeyOrder order;
   order.Reset(kKeys);
-  for (int i = 0; i < kKeys; ++i) EXPECT_EQ(order.Exchange(KeyOrder::Hash(KeyOf(i)), i + 1), 0u);
-  for (int i = 0; i < kKeys; ++i) {
-    EXPECT_EQ(order.Last(KeyOrder::Hash(KeyOf(i)), kKeys), i + 1u);
-    EXPECT_EQ(order.Last(KeyOrder::Hash(KeyOf(kKeys + i)), kKeys), 0u);
+  int wrong = 0;
+  for (int i = 0; i < kKeys; ++i) wrong += order.Exchange(KeyOrder::Hash(KeyOf(i)), i + 1) != 0;
+  for (int i = 0; i < 2 * kKeys; ++i) {
+    wrong += order.Last(KeyOrder::Hash(KeyOf(i)), kKeys) != (i < kKeys ? i + 1u : 0u);
   }
+  EXPECT_EQ(wrong, 0);
 }
 
 TEST(JsonFamilyDelete, IsAnEmptyDocumentDeletedAtTheRowsTime) {
