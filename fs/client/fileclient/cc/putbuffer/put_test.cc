@@ -326,6 +326,21 @@ TEST_F(PutTest, AWriterIsHeldBackByAStalledServer) {
   EXPECT_EQ(tables.Rows(fid).size(), size_t{kRows});
 }
 
+// Each read takes the rows of others along, but while nobody answers only to a point.
+TEST_F(PutTest, ReadsOfOtherRowsMakeNoEndOfSmallBuffers) {
+  Open();
+  Stall();
+  for (int i = 0; i < 1200; ++i) {
+    ASSERT_EQ(Put(*table, KeyOf(i), "v"), 0);
+    ASSERT_EQ(table->FlushRange("other"), 0);
+  }
+  stalled.count_down();
+  ASSERT_EQ(table->FlushRange(KeyOf(1199)), 0);
+  EXPECT_EQ(Stored(KeyOf(1199)), "v");
+  ASSERT_EQ(table->FlushPutBuffers(), 0);
+  EXPECT_EQ(Calls(PutProc), 1001u);
+}
+
 struct TwoServersTest : PutTest {
   TwoServersTest() : PutTest({.servers = 2}) {}
 

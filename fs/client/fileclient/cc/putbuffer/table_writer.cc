@@ -21,6 +21,9 @@ constexpr size_t kMostRows = 65536;
 constexpr size_t kMostFamilies = 1'000'000;
 constexpr size_t kMostBytes = 128 << 20;
 
+// A buffer on its way costs some 10 kB, however few rows it has.
+constexpr size_t kFewSealed = 1000;
+
 // After which a scan waits for other users' puts no more. It looks at the clock every second.
 constexpr uint64_t kPatienceMillis = 1500;
 
@@ -344,18 +347,27 @@ PutBufferList TableWriter::SealAll() {
 }
 
 // Every get comes here, so the open buffers are searched and not walked, and many keys don't keep
-// the writers from the lock for long. The buffers of other rows are not waited for: they may be a
-// user's about whom nobody answers.
+// the writers from the lock for long. The buffers of other rows are sent along while there are few,
+// and never waited for: they may be a user's about whom nobody answers.
 PutBufferList TableWriter::SealKeys(std::span<const StringRef> sortedKeys) {
+  std::vector<uint64_t> hashes;
+  for (const StringRef key : sortedKeys) hashes.push_back(KeyOrder::Hash(key));
+  std::ranges::sort(hashes);
+  const auto isWanted = [&](uint64_t hash) { return std::ranges::binary_search(hashes, hash); };
+
   std::lock_guard lock(mutex_);
+  const bool areFew = sealed_.size() < kFewSealed;
   PutBufferList open;
   for (const auto& [uid, ranges] : open_) {
     for (auto key = sortedKeys.begin(); key != sortedKeys.end();) {
       const auto found = FindFirstInRange(ranges, *key, &RangeOf);
       if (found == ranges.end()) break;
-      const auto& [startKey, endKey] = found->second->range;
+      const PutBufferRef& buffer = found->second;
+      const auto& [startKey, endKey] = buffer->range;
       const bool isHeld = *key >= startKey;
-      if (isHeld) open.push_back(found->second);
+      if (isHeld && (areFew || std::ranges::any_of(buffer->keyHashes, isWanted))) {
+        open.push_back(buffer);
+      }
       if (isHeld && endKey.empty()) break;
       // On to the first key behind the buffer, or to the first that it may hold.
       key = std::lower_bound(key, sortedKeys.end(), StringRef(isHeld ? endKey : startKey));
@@ -364,8 +376,8 @@ PutBufferList TableWriter::SealKeys(std::span<const StringRef> sortedKeys) {
   for (const PutBufferRef& buffer : open) SealLocked(buffer);
 
   PutBufferList last;
-  for (const StringRef key : sortedKeys) {
-    const auto found = sealed_.find(keyOrder_.Last(KeyOrder::Hash(key), lastTicket_));
+  for (const uint64_t hash : hashes) {
+    const auto found = sealed_.find(keyOrder_.Last(hash, lastTicket_));
     if (found != sealed_.end()) last.push_back(found->second);
   }
   return last;

@@ -41,8 +41,8 @@ class TableWriter {
   // Each of these seals buffers, and returns them with the others of their kind that are not done.
   PutBufferList SealAll();
   PutBufferList SealStream(uint64_t streamId);
-  // Seals those that may have one of the rows. Returns the last one that has each, if it is not
-  // done: it is done after all others that have the row.
+  // Seals those that have one of the rows, as a rule with others of the same tablets. Returns the
+  // last one that has each, if it is not done: it is done after all others that have the row.
   PutBufferList SealKeys(std::span<const StringRef> sortedKeys);
   void Seal(const PutBufferList& buffers);
   void SealOlderThan(uint32_t seconds);  // called every second
