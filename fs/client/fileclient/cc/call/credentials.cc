@@ -351,7 +351,7 @@ Task<int> Op::RunForAll(std::function<Task<int>()> fetch) {
     isForAll_ = false;
     // While servers are down a fetch may outlive several leaves. One that is refused at once is not
     // worth another.
-    constexpr uint64_t kMillis = 60'000;
+    constexpr uint64_t kMillis = 3000;
     if (PositiveCode(err) != ETIME || NowMillis() - renewed < kMillis) co_return err;
     const bool isWorthATry = co_await RenewLeave();
     if (!isWorthATry) co_return err;

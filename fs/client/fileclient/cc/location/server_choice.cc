@@ -70,7 +70,10 @@ Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool force
     if (isUpdate && masterFailed) {
       const int err = co_await ReportNodeFailure(op, cid, BindingOf(*master, cid), master->id,
                                                  /*waits=*/true);
-      if (err == ETIME) co_return err;  // who reports needs a new leave, see Op::ForAll
+      if (err == ETIME) {  // the user's leave has expired, so the DIVA has not heard of it
+        const bool isWorthATry = co_await op.RenewLeave(hardMount);
+        if (!isWorthATry) co_return err;
+      }
       // Whatever else the DIVA says: the next look at the entry shows it.
       (void)co_await Delay(op, std::chrono::milliseconds(DivaRandomBackoffMillis(100, 500)));
     } else {
