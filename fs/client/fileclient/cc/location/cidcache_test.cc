@@ -309,6 +309,17 @@ TEST_F(CidCacheTest, ANewMasterIsPreferredForHalfAnHourAndNoLonger) {
   EXPECT_EQ(Read(kRoot), 2);
 }
 
+TEST_F(CidCacheTest, AUserWhoseReportIsRefusedDoesNotWaitForAnothers) {
+  EXPECT_EQ(Read(kRoot), 0);
+  cache.RemoveServer(kRoot, /*isUpdate=*/false, serverId);
+  cluster.Inject(DivaProgramId, diva::ContainerOnFileServerFailProc, Fault::Status(EACCES), 2);
+  {
+    const ScopedIdentity user(1001, 1001);
+    EXPECT_EQ(Update(kRoot), -EACCES);
+  }
+  EXPECT_EQ(Update(kRoot), 0);  // the process itself goes on
+}
+
 // The DIVA still hears of the master, which the client cannot reach: it has moved.
 TEST_F(CidCacheTest, AMasterThatLivesElsewhereIsLookedUp) {
   cluster.server(0).Stop();

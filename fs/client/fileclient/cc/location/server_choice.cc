@@ -74,6 +74,9 @@ Task<int> CidCache::ChooseServer(Op& op, uint32_t cid, bool isUpdate, bool force
         const bool isWorthATry = co_await op.RenewLeave(hardMount);
         if (!isWorthATry) co_return err;
       }
+      // A user whose reports the DIVA refuses would wait until somebody else makes one.
+      const bool isRefused = err == EACCES || err == EPERM;
+      if (isRefused && op.uid() != client_.clientUid()) co_return err;
       // Whatever else the DIVA says: the next look at the entry shows it.
       (void)co_await Delay(op, std::chrono::milliseconds(DivaRandomBackoffMillis(100, 500)));
     } else {
