@@ -165,10 +165,12 @@ TEST_P(RdmaOfferTest, BlocksComePackedOrEachOnItsPage) {
   std::string bytes = standin::RandomBytes(kSize);
   memset(&bytes[BlockSize], 0, BlockSize);
   memset(&bytes[2 * BlockSize], 'x', 2 * BlockSize);  // looks alike wherever it begins
+  // Each word comes twice: then all blocks have the checksum 0, and what may be taken for one, too.
+  for (size_t i = 0; i < kSize; i += 8) memcpy(&bytes[i], &bytes[i + 4], 4);
   ASSERT_EQ(file->pwrite(0, bytes.data(), kSize), static_cast<int>(kSize));
-  for (const int pageEach : {0, 1}) {
+  for (const int pageEach : {1, 0}) {
     cluster->habits.pageEachBlock = pageEach;
-    for (const size_t at : {size_t{100}, 2 * BlockSize - 1, 3 * BlockSize}) {
+    for (const size_t at : {size_t{104}, 2 * BlockSize - 1, 3 * BlockSize, size_t{1}}) {
       std::string into(kSize, 'x');
       into.resize(std::max(0, file->pread(at, into.data(), kSize)));
       EXPECT_TRUE(into == bytes.substr(at)) << at;

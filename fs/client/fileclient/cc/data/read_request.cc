@@ -1,5 +1,6 @@
 // Reads ranges of files from the file servers.
 
+#include <array>
 #include <climits>
 #include <cstring>
 #include <random>
@@ -31,6 +32,13 @@ namespace kivo::fs {
 namespace {
 
 constexpr int kMaxDecryptRetries = 3;
+
+// Random, so that no file has these bytes where PieceReader looks for them.
+using Mark = std::array<uint32_t, 2>;
+const Mark& GetMark() {
+  static const Mark mark = {std::random_device()(), std::random_device()()};
+  return mark;
+}
 
 google::protobuf::ArenaOptions RoomForReply(size_t length) {
   google::protobuf::ArenaOptions options;
@@ -188,10 +196,10 @@ class PieceReader {
   // The page more is for what encryption adds.
   bool OfferRdma(Op& op, const FsTry& attempt) {
     if (request_.retryingoncrcfailure() || !rdma_.IsPossible(op.client(), attempt)) return false;
-    if (IsSplit() && inPage_ < sizeof mark_) return false;  // no room for that
+    if (inPage_ != 0 && inPage_ < sizeof(Mark)) return false;  // no room for it
     const bool isPlain = inode_ && !encrypt_ && !inode_->fattr(&KivClntFileAttr::canCompress);
     if (!BorrowPages(isPlain, 1)) return false;
-    if (IsSplit()) MarkEndOfFirstBlock();
+    if (inPage_ != 0) memcpy(EndOfFirstBlock(), &GetMark(), sizeof(Mark));
     request_.set_rdmabaseaddr(rdma_.Make());
     clientStats.load()->client.yormRdmaReadReq++;
     return true;
@@ -247,25 +255,16 @@ class PieceReader {
     return size;
   }
 
-  // Whether the piece begins within a page and goes on in the next.
-  bool IsSplit() const { return inPage_ != 0 && inPage_ + length_ > BlockSize; }
-
-  // A server may pack the blocks into the pages, or begin a page with each. This mark behind the
-  // first block tells: only a packed second one lies over it. Checksums can't, since many a page
-  // has that of another.
-  void MarkEndOfFirstBlock() {
-    for (uint32_t& word : mark_) word = std::random_device()();
-    memcpy(EndOfFirstBlock(), mark_, sizeof mark_);
-  }
-  std::byte* EndOfFirstBlock() const {
-    return static_cast<std::byte*>(SharedPages()[0].iov_base) + BlockSize - inPage_;
-  }
+  // A server may pack the blocks into the pages, or begin a page with each. The mark behind the
+  // first block tells, for a packed second one lies over it. Checksums can't: many a page has that
+  // of another. Should a last byte or two equal the mark, they fail, and TCP repeats the read.
   bool HasBlocksOnPages() const {
-    return IsSplit() && IsPayloadPlain() && memcmp(EndOfFirstBlock(), mark_, sizeof mark_) == 0;
+    return inPage_ != 0 && IsPayloadPlain() &&
+           memcmp(EndOfFirstBlock(), &GetMark(), sizeof(Mark)) == 0;
   }
+  std::byte* EndOfFirstBlock() const { return pages_[0] + BlockSize - inPage_; }
 
-  // By RDMA comes what would have followed the reply. Servers pack it into the pages, or begin a
-  // new page with each block. This puts it where the bytes from the wire go.
+  // By RDMA comes what would have followed the reply. This puts it where that would have gone.
   bool TakeRdmaPayload() {
     const size_t size = PayloadSize();
     if (!request_.has_rdmabaseaddr() || arrived_ != 0 || size > SizeOf(SharedPages())) return false;
@@ -418,7 +417,6 @@ class PieceReader {
   bool isLocal_ = false;
   RdmaOffer rdma_;
   bool hasRdmaPayload_ = false;
-  uint32_t mark_[4];
   bool isDirect_ = false;            // a local server, or one by RDMA, wrote into the buffers
   PageSet pages_;                    // or else into these
   size_t arrived_ = 0;               // bytes behind the reply
