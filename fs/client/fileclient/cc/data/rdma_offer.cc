@@ -12,11 +12,13 @@
 namespace kivo::fs {
 namespace {
 
-// What a server answers that makes no transfers, or whose transfer failed. If the status has
-// another cause, the try by TCP meets it again.
-bool MayBeOfTransfer(int status) {
-  constexpr int kStatuses[] = {ENOSYS, EOPNOTSUPP, EAGAIN, ESTALE, EFAULT,
-                               EPERM,  EINVAL,     ENOMEM, EIO};
+// What a server answers that can't begin a transfer, or whose transfer has failed. If the status
+// has another cause, the try by TCP meets it again.
+bool IsOfNoTransfer(int status) {
+  return status == ENOSYS || status == EOPNOTSUPP || status == ESTALE || status == EFAULT;
+}
+bool MayBeOfFailedTransfer(int status) {
+  constexpr int kStatuses[] = {EAGAIN, EPERM, EINVAL, ENOMEM, EIO};
   return std::ranges::count(kStatuses, status) != 0;
 }
 
@@ -38,14 +40,14 @@ uint64_t RdmaOffer::Make() {
 }
 
 Task<int> RdmaOffer::End(Op& op, const FsTry& attempt, FsReply* reply) {
-  if (reply->err != 0) {
+  const int status = PositiveCode(reply->status);
+  const bool isWrite = attempt.procedure == FileWriteMCProc;
+  // Part of what a read's failed transfer has sent may come later than the answer.
+  if (reply->err != 0 || (MayBeOfFailedTransfer(status) && !isWrite)) {
     (void)co_await op.Park([&] { attempt.binding->RefreshRdmaConnections(&Driver::Wake, &op); });
   }
-  const int status = PositiveCode(reply->status);
-  if (status == ENOSYS && attempt.procedure == FileWriteMCProc) {
-    op.client().SetSupportRdmaTransport(false);
-  }
-  reply->isRepeated = MayBeOfTransfer(status);
+  if (status == ENOSYS && isWrite) op.client().SetSupportRdmaTransport(false);
+  reply->isRepeated = IsOfNoTransfer(status) || MayBeOfFailedTransfer(status);
   co_return 0;
 }
 

@@ -102,20 +102,23 @@ class RdmaOfferTest : public ::testing::TestWithParam<bool> {
   std::unique_ptr<InodePlus> file;
 };
 
+// Late: after it was silent for too long, or told that the transfer had failed.
 TEST_P(RdmaOfferTest, AServerThatComesLateFindsThePagesClosed) {
   const int freePages = FreePages();
-  for (const int procedure : {FileReadMCProc, FileWriteMCProc}) {
+  constexpr std::pair<int, bool> kCases[] = {
+      {FileReadMCProc, false}, {FileWriteMCProc, false}, {FileReadMCProc, true}};
+  for (const auto& [procedure, answers] : kCases) {
     std::mutex mutex;
     std::shared_ptr<RdmaLink> link;
     int late = 0, connection = -1;
     const RdmaLink::Range page = {reinterpret_cast<uint64_t>(shmem.GetShmBase()), BlockSize};
-    const auto keepSilent = [&](Call& call) {
+    const auto transferNothing = [&, answers = answers](Call& call) {
       std::lock_guard lock(mutex);
       link = call.rdma;
-      connection = call.connection;
-      call.delivery.silent = true;
+      connection = answers ? -1 : call.connection;
+      call.delivery.silent = !answers;
     };
-    const auto transferAtTheRetry = [&](Call& call) {
+    const auto transferAtTheRetry = [&, procedure = procedure](Call& call) {
       std::lock_guard lock(mutex);
       if (!link) return;
       EXPECT_NE(call.connection, connection);  // or the next link would serve the old call
@@ -125,7 +128,7 @@ TEST_P(RdmaOfferTest, AServerThatComesLateFindsThePagesClosed) {
     };
     // On a slow machine an earlier call may time out as well; then this one goes by TCP.
     for (bool wasOffered = false; !wasOffered && !HasFailure(); AwaitRdma()) {
-      cluster->Inject(kFileServers, procedure, {EIO, keepSilent});
+      cluster->Inject(kFileServers, procedure, {EAGAIN, transferNothing});
       cluster->Inject(kFileServers, procedure, {0, transferAtTheRetry});
       const int usual = RpcBinding::timeoutSeconds_.exchange(2);
       WriteAndRead(*file);
@@ -186,7 +189,7 @@ TEST_P(RdmaOfferTest, WhatTheServerCannotTransferGoesByTcp) {
     WriteAndRead(*file);
     EXPECT_TRUE(WasRepeatedByTcp<WriteFileRequest>(FileWriteMCProc)) << status;
     EXPECT_TRUE(WasRepeatedByTcp<ReadFileRequest>(FileReadMCProc)) << status;
-    EXPECT_TRUE(GoesByRdma());
+    AwaitRdma();
   }
 }
 
