@@ -12,13 +12,11 @@
 namespace kivo::fs {
 namespace {
 
-// What a server answers that can't begin a transfer, or whose transfer has failed. If the status
-// has another cause, the try by TCP meets it again.
-bool IsOfNoTransfer(int status) {
-  return status == ENOSYS || status == EOPNOTSUPP || status == ESTALE || status == EFAULT;
-}
-bool MayBeOfFailedTransfer(int status) {
-  constexpr int kStatuses[] = {EAGAIN, EPERM, EINVAL, ENOMEM, EIO};
+// What a server answers that makes no transfers, or whose transfer failed. If the status has
+// another cause, the try by TCP meets it again.
+bool MayBeOfTransfer(int status) {
+  constexpr int kStatuses[] = {ENOSYS, EOPNOTSUPP, EAGAIN, ESTALE, EFAULT,
+                               EPERM,  EINVAL,     ENOMEM, EIO};
   return std::ranges::count(kStatuses, status) != 0;
 }
 
@@ -34,20 +32,26 @@ bool RdmaOffer::IsPossible(KivClient& client, const FsTry& attempt) const {
   return isReady(attempt.binding);
 }
 
-uint64_t RdmaOffer::Make() {
+uint64_t RdmaOffer::Make(const RpcBinding& server) {
   rdmaAttempted_ = true;
+  disconnects_ = server.rdmaEndPoint()->disconnects;
   return reinterpret_cast<uintptr_t>(shmem.GetShmBase());
 }
 
 Task<int> RdmaOffer::End(Op& op, const FsTry& attempt, FsReply* reply) {
   const int status = PositiveCode(reply->status);
-  const bool isWrite = attempt.procedure == FileWriteMCProc;
-  // Part of what a read's failed transfer has sent may come later than the answer.
-  if (reply->err != 0 || (MayBeOfFailedTransfer(status) && !isWrite)) {
+  // Part of what a read's failed transfer has sent may come later than the answer. If it failed
+  // because the connections were closed, nothing comes, and others use the new ones.
+  const bool isRead = attempt.procedure == FileReadMCProc || attempt.procedure == FileReadProc;
+  const bool mayFollow = isRead && (status == EAGAIN || status == EIO) &&
+                         disconnects_ == attempt.binding->rdmaEndPoint()->disconnects;
+  if (reply->err != 0 || mayFollow) {
     (void)co_await op.Park([&] { attempt.binding->RefreshRdmaConnections(&Driver::Wake, &op); });
   }
-  if (status == ENOSYS && isWrite) op.client().SetSupportRdmaTransport(false);
-  reply->isRepeated = IsOfNoTransfer(status) || MayBeOfFailedTransfer(status);
+  if (status == ENOSYS && attempt.procedure == FileWriteMCProc) {
+    op.client().SetSupportRdmaTransport(false);
+  }
+  reply->isRepeated = MayBeOfTransfer(status);
   co_return 0;
 }
 

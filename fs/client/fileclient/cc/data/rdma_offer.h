@@ -10,7 +10,7 @@ class RdmaOffer {
  public:
   // Whether this try may offer pages; then, if it has shared ones, it calls Make.
   bool IsPossible(KivClient& client, const FsTry& attempt) const;
-  uint64_t Make();  // returns the request's `rdmabaseaddr`
+  uint64_t Make(const RpcBinding& server);  // returns the request's `rdmabaseaddr`
 
   // After the try that made it, before its pages are used or freed: once this has ended, the server
   // can't reach them any more. Says in `reply` if the request is to go by TCP at once.
@@ -18,6 +18,7 @@ class RdmaOffer {
 
  private:
   bool rdmaAttempted_ = false;
+  uint32_t disconnects_ = 0;  // of the server's end point, when the offer was made
 };
 
 }  // namespace kivo::fs

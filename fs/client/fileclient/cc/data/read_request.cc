@@ -200,7 +200,7 @@ class PieceReader {
     const bool isPlain = inode_ && !encrypt_ && !inode_->fattr(&KivClntFileAttr::canCompress);
     if (!BorrowPages(isPlain, 1)) return false;
     if (inPage_ != 0) memcpy(EndOfFirstBlock(), &GetMark(), sizeof(Mark));
-    request_.set_rdmabaseaddr(rdma_.Make());
+    request_.set_rdmabaseaddr(rdma_.Make(*attempt.binding));
     clientStats.load()->client.yormRdmaReadReq++;
     return true;
   }

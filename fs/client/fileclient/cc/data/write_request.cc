@@ -164,7 +164,7 @@ class PieceWriter {
       plainBlocks_ = request_.blockinfo();
       sealed_.ListPages(&request_);
     }
-    request_.set_rdmabaseaddr(rdma_.Make());
+    request_.set_rdmabaseaddr(rdma_.Make(*attempt.binding));
     clientStats.load()->client.yormRdmaWriteReq++;
     return true;
   }
