@@ -52,6 +52,7 @@ struct RdmaEndPointBase {
   std::atomic<uint32_t> sendAccessInfo = 0;  // not 0: there is news that no header has carried
   uint32_t repeats = 0;                      // headers that are to repeat it; the module thread's
   std::atomic<uint32_t> disconnects = 0;     // after each, a TCP connection may try RDMA again
+  std::atomic<uint32_t> closures = 0;        // those that left the peer no way to this memory
   std::atomic<uint64_t> inBytes = 0;
   std::atomic<uint64_t> outBytes = 0;
 };

@@ -1,5 +1,7 @@
 #include "fs/rpc/rdma/rdma_conn.h"
 
+#include <algorithm>
+
 #include "fs/common/trace/stats.h"
 #include "fs/rpc/rdma/rdma_endpoint.h"
 
@@ -51,7 +53,10 @@ void RdmaConn::RdmaDisconnect() {
   epoch++;
   ep->CountConnected();
   qp.Close();
-  if (sender) ep->disconnects++;
+  if (!sender) return;
+  const auto isOpen = [](const auto& conn) { return conn->sender && conn->qp.isOpen(); };
+  if (std::ranges::none_of(ep->conns, isOpen)) ep->closures++;
+  ep->disconnects++;
 }
 
 bool RdmaConn::IsEnd(const rdma_cm_event& event) {

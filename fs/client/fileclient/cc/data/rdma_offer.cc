@@ -34,17 +34,17 @@ bool RdmaOffer::IsPossible(KivClient& client, const FsTry& attempt) const {
 
 uint64_t RdmaOffer::Make(const RpcBinding& server) {
   rdmaAttempted_ = true;
-  disconnects_ = server.rdmaEndPoint()->disconnects;
+  closures_ = server.rdmaEndPoint()->closures;
   return reinterpret_cast<uintptr_t>(shmem.GetShmBase());
 }
 
 Task<int> RdmaOffer::End(Op& op, const FsTry& attempt, FsReply* reply) {
   const int status = PositiveCode(reply->status);
   // Part of what a read's failed transfer has sent may come later than the answer. If it failed
-  // because the connections were closed, nothing comes, and others use the new ones.
+  // because all connections were closed, nothing comes, and others use the new ones.
   const bool isRead = attempt.procedure == FileReadMCProc || attempt.procedure == FileReadProc;
   const bool mayFollow = isRead && (status == EAGAIN || status == EIO) &&
-                         disconnects_ == attempt.binding->rdmaEndPoint()->disconnects;
+                         closures_ == attempt.binding->rdmaEndPoint()->closures;
   if (reply->err != 0 || mayFollow) {
     (void)co_await op.Park([&] { attempt.binding->RefreshRdmaConnections(&Driver::Wake, &op); });
   }

@@ -18,7 +18,7 @@ class RdmaOffer {
 
  private:
   bool rdmaAttempted_ = false;
-  uint32_t disconnects_ = 0;  // of the server's end point, when the offer was made
+  uint32_t closures_ = 0;  // of the server's end point, when the offer was made
 };
 
 }  // namespace kivo::fs

@@ -9,10 +9,12 @@
 #include "fs/client/fileclient/cc/base/page_set.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/common/errors.h"
 #include "fs/proto/common.pb.h"
 #include "fs/proto/fileserver.pb.h"
+#include "fs/rpc/rdma_helper.h"
 #include "fs/rpc/rpc_binding.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
@@ -88,6 +90,19 @@ class RdmaOfferTest : public ::testing::TestWithParam<bool> {
     ASSERT_TRUE(Eventually([&] { return GoesByRdma() || HasFailure(); }));
   }
 
+  // As if the server had a second address: the connection to that ends, the other stays.
+  void LoseSecondConnection() const {
+    RpcBinding* const server = client->cidCache_->GetBindingAt(1);
+    const std::atomic<uint32_t>& disconnects = server->rdmaEndPoint()->disconnects;
+    const uint32_t before = disconnects;
+    RpcBinding::Connection second = {server, {}};
+    second.ip.CopyFrom(kivo::testing::RdmaIp() + 1);
+    g_RdmaHelper->AddRdmaConnectionFunc(second);
+    g_RdmaHelper->RdmaConnectFunc(second);
+    g_RdmaHelper->RemoveRdmaConnectionFunc(second);
+    EXPECT_TRUE(Eventually([&] { return disconnects != before; }));
+  }
+
   // Whether the last two requests were one with an offer, then one without.
   template <class Request>
   bool WasRepeatedByTcp(int procedure) {
@@ -102,7 +117,8 @@ class RdmaOfferTest : public ::testing::TestWithParam<bool> {
   std::unique_ptr<InodePlus> file;
 };
 
-// Late: after it was silent for too long, or told that the transfer had failed.
+// Late: after it was silent for too long, or told that the transfer had failed. Meanwhile another
+// connection to it has ended.
 TEST_P(RdmaOfferTest, AServerThatComesLateFindsThePagesClosed) {
   const int freePages = FreePages();
   constexpr std::pair<int, bool> kCases[] = {
@@ -113,6 +129,7 @@ TEST_P(RdmaOfferTest, AServerThatComesLateFindsThePagesClosed) {
     int late = 0, connection = -1;
     const RdmaLink::Range page = {reinterpret_cast<uint64_t>(shmem.GetShmBase()), BlockSize};
     const auto transferNothing = [&, answers = answers](Call& call) {
+      if (answers) LoseSecondConnection();
       std::lock_guard lock(mutex);
       link = call.rdma;
       connection = answers ? -1 : call.connection;
