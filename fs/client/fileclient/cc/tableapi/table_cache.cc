@@ -65,6 +65,8 @@ class FinalFlush {
 
 // Opens a table again, for its user. If that leads to the same table and the same user, its time
 // begins anew; else it ends when it would have, and whoever comes next opens what is there then.
+// Until that is known the table stays usable: it may take as long as nobody answers, and no send is
+// to wait for it.
 class Renewal final : public Op {
  public:
   // Once in the table's time.
@@ -78,23 +80,28 @@ class Renewal final : public Op {
   }
 
  private:
-  explicit Renewal(const TableRef& table)
-      : path_(table->name), begun_(table->lastUse), table_(table) {
+  explicit Renewal(const TableRef& table) : path_(table->name), table_(table) {
     Enter(*table->kivClient, table->writer);
+    expireTime_ = table->expireTime.exchange(UINT64_MAX);
   }
 
   Task<int> Run() {
     InodeRef found;
     const int err = co_await ops::OpenTable(*this, path_, &found);
-    const TableRef table = err == 0 ? table_.lock() : nullptr;
-    if (table && table->inode.get() == found.get() && table->uid == uid()) table->BeginTime(begun_);
+    const TableRef table = table_.lock();
+    if (!table) co_return err;
+    if (err == 0 && table->inode.get() == found.get() && table->uid == uid()) {
+      table->BeginTime(NowMillis());
+    } else {
+      table->expireTime = expireTime_;
+    }
     co_return err;
   }
   static void Ended(void* self, int) { delete static_cast<Renewal*>(self); }
 
   const std::string path_;
-  const uint64_t begun_;
   const std::weak_ptr<KivoDBTableInode> table_;  // it does not count as in use
+  uint64_t expireTime_;
 };
 
 }  // namespace

@@ -657,9 +657,8 @@ TEST_F(ApiTest, ATableInSteadyUseIsOpenedAnewWithoutAWait) {
   TableRef first = get();
   for (int i = 0; i < 3; ++i) {
     clock.Advance(std::chrono::minutes(50));
-    const uint64_t end = first->expireTime;
     EXPECT_EQ(get(), first);
-    EXPECT_TRUE(Eventually([&] { return first->expireTime > end; }));
+    EXPECT_TRUE(Eventually([&] { return first->renewTime != UINT64_MAX; }));
   }
   for (const auto& [procedure, uid] : tables.Users(fid)) EXPECT_EQ(uid, first->uid) << procedure;
   clock.Advance(std::chrono::minutes(61));
@@ -669,10 +668,36 @@ TEST_F(ApiTest, ATableInSteadyUseIsOpenedAnewWithoutAWait) {
   tables.AddTable("/t");  // in its place
   clock.Advance(std::chrono::minutes(50));
   EXPECT_EQ(get(), second);
+  EXPECT_TRUE(Eventually([&] { return second->expireTime != UINT64_MAX; }));
   clock.Advance(std::chrono::minutes(11));
   EXPECT_NE(get(), second);
   first = second = nullptr;
   hb_connection_destroy(users);
+}
+
+TEST_F(ApiTest, ATableStaysUsableHoweverLongItTakesToOpenItAnew) {
+  FakeClock clock(NowMillis());
+  const auto get = [&] {
+    TableRef table;
+    EXPECT_EQ(static_cast<KivoDBConnectionHandle*>(connection)->getKivoTableInode("/t", &table), 0);
+    return table;
+  };
+  const TableRef table = get();
+  std::promise<std::function<void()>> lookup;
+  const auto hold = [&](standin::Call& call) {
+    lookup.set_value(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
+  };
+  cluster.Inject(standin::kFileServers, PathWalkPlusProc, {0, hold});
+  clock.Advance(std::chrono::minutes(50));
+  EXPECT_EQ(get(), table);
+  const std::function<void()> answerNow = lookup.get_future().get();
+  clock.Advance(std::chrono::hours(3));
+  EXPECT_EQ(get(), table);
+  answerNow();
+  EXPECT_TRUE(Eventually([&] { return table->renewTime != UINT64_MAX; }));
+  EXPECT_EQ(get(), table);
+  clock.Advance(std::chrono::minutes(61));
+  EXPECT_NE(get(), table);
 }
 
 TEST(Logging, LinesAreFormattedAndCut) {
