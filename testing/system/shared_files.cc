@@ -380,6 +380,7 @@ void Run(StandInCluster::Options options, std::chrono::milliseconds duration, in
   pthread_mutexattr_init(&shared);
   pthread_mutexattr_setpshared(&shared, PTHREAD_PROCESS_SHARED);
   options.servers = options.replicas = 3;
+  options.divas = 3;  // a connect may fail where the only one loses two replies in a row
   StandInCluster cluster(options);
   const KivoHome home({&cluster}, {{"dfs.block.size", std::to_string(options.chunkSize)}});
   {
