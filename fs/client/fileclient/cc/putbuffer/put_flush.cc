@@ -412,10 +412,6 @@ void PutFlush::CompletePuts(int err) {
 
 void PutFlush::Complete(int err) {
   if (err == ESTALE && !table_.name().empty()) table_.client().DeletePathFromCache(table_.name());
-  if (err != 0 && buffer_->hasUnheardPuts) {
-    KTRACE(Client, Err, "Marking Flush-failed for table %s", table_.name().c_str());
-    table_.set_periodic_flush_failed(err);
-  }
   data_.Reset();
   CompletePuts(err);
   if (updateSchema_) {

@@ -1,3 +1,4 @@
+#include <future>
 #include <latch>
 
 #include "fs/client/fileclient/cc/client/test_table.h"
@@ -256,14 +257,31 @@ TEST_F(PutTest, AFailureIsToldOnceToWhomItConcerns) {
   EXPECT_EQ(table->FlushPutBuffers(), ENOSPC);
 }
 
-TEST_F(PutTest, AFlushHearsOfItsLostRowsWhoeverElseDoes) {
+// Whoever was told before the buffer is done would be told again by the next flush.
+TEST_F(PutTest, ALossIsToldToAllFlushesThatWaitForItAndToNoLaterOne) {
   Open();
-  AnswerRows([](auto key) { return key == "bad" ? EACCES : 0; });
-  int another = 0;
-  ASSERT_EQ(Put(*table, "a", "1", [&](int) { another = Put(*table, "b", "2"); }), 0);
-  ASSERT_EQ(Put(*table, "bad", "1"), 0);
-  EXPECT_EQ(table->FlushPutBuffers(), EACCES);
-  EXPECT_EQ(another, EIO);
+  AnswerRows([](auto) { return EACCES; });
+  struct {
+    Op op;
+    std::promise<int> result;
+  } flushes[2];
+  int toldBefore = -1;
+  const auto flushTwice = [&](int) {
+    toldBefore = table->check_and_clear_periodic_flush();
+    const auto tell = [](void* to, int err) {
+      static_cast<std::promise<int>*>(to)->set_value(err);
+    };
+    for (auto& [op, result] : flushes) {
+      op.Enter(*client);
+      op.Start(GetYormCpuQid(0), ops::FlushPutBuffers(op, *table), tell, &result);
+    }
+  };
+  ASSERT_EQ(Put(*table, "a", "1"), 0);
+  ASSERT_EQ(Put(*table, "b", "1", flushTwice), 0);
+  table->FlushPutBuffersNoWait();
+  for (auto& flush : flushes) EXPECT_EQ(flush.result.get_future().get(), EACCES);
+  EXPECT_EQ(toldBefore, 0);
+  EXPECT_EQ(table->FlushPutBuffers(), 0);
 }
 
 TEST_F(PutTest, ARowWithWrongLengthsIsRefusedAndHarmsNoOther) {

@@ -432,10 +432,15 @@ void TableWriter::MarkPutBufferClean(DbClntPutBuffer& buffer, int err) {
   KivClient& client = table_.client();
   InodeRef table;
   std::vector<AsyncTask> withRoom;
+  const bool isUnheard = err != 0 && buffer.hasUnheardPuts;
+  if (isUnheard) {
+    KTRACE(Client, Err, "Marking Flush-failed for table %s", table_.name().c_str());
+  }
   {
     std::lock_guard lock(mutex_);
     buffer.state = State::kDone;
     buffer.flushError = err;
+    if (isUnheard) table_.set_periodic_flush_failed(err);  // at once: else two flushes tell of it
     flushedPutBytes_ -= buffer.bytesUsed;
     sealed_.erase(buffer.ticket);
     if (const auto feed = feeds_.find(buffer.feed); feed != feeds_.end()) {
