@@ -139,10 +139,16 @@ Task<int> UidCache::AwaitAnswer(Op& op, currentUserInfo* user, Wanted wanted, bo
   const int patience = HasOld(*user, wanted) ? kTicksWithOldAnswer
                        : givesUpSoon         ? kTicksOfHasty
                                              : INT_MAX;
-  const std::shared_ptr<Question> question = AskAbout(KeyOf(*user));
-  while (!question->isOver && question->ticks < patience) {
-    if (int err = co_await WaitUnlessStopped(op, question->changed, lock)) co_return err;
+  const Key key = KeyOf(*user);
+  const std::shared_ptr<Question> question = AskAbout(key);
+  int err = 0;
+  auto stuck = stuck_.end();
+  while (err == 0 && !question->isOver && question->ticks < patience) {
+    if (question->ticks > 0 && stuck == stuck_.end()) stuck = stuck_.insert(key);
+    err = co_await WaitUnlessStopped(op, question->changed, lock);
   }
+  if (stuck != stuck_.end()) stuck_.erase(stuck);
+  if (err != 0) co_return err;
   if (!question->isOver) co_return ETIMEDOUT;
   if (question->answer) user->known = question->answer;
   if (question->err != ECANCELED) co_return question->err;  // else the client closes
@@ -271,6 +277,11 @@ int UidCache::FindOnHost(const Key& key, KnownUser* found) const {
   found->groups = GroupsOf(user);
   found->name = user.name;
   return 0;
+}
+
+bool UidCache::IsStuck(const currentUserInfo& user) {
+  std::lock_guard lock(mutex_);
+  return !stuck_.empty() && stuck_.contains(KeyOf(user));
 }
 
 void UidCache::getGroups(uint32_t uid, std::vector<uint32_t>* groups) {

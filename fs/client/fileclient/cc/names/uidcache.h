@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -59,6 +60,9 @@ class UidCache : public std::enable_shared_from_this<UidCache> {
   Task<int> Update(Op& op, currentUserInfo* user, Wanted wanted = kUser, bool givesUpSoon = false);
   int Update(currentUserInfo* user, Wanted wanted = kUser);
 
+  // Whether nobody has answered about the user for 2.5 seconds, and somebody can't go on without.
+  bool IsStuck(const currentUserInfo& user);
+
   // Appends the user's groups, the primary one first. Nothing for an unknown user.
   void getGroups(uint32_t uid, std::vector<uint32_t>* groups);
   // Makes all answers old, also those that are on their way.
@@ -96,6 +100,7 @@ class UidCache : public std::enable_shared_from_this<UidCache> {
 
   std::mutex mutex_;  // guards what follows, and the questions
   std::map<Key, Entry> users_;
+  std::multiset<Key> stuck_;  // the user of each who waits so
   OldEntries oldUsers_;
 };
 

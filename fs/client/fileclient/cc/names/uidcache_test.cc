@@ -10,9 +10,11 @@
 #include "fs/client/fileclient/cc/base/op.h"
 #include "fs/client/fileclient/cc/base/thread_identity.h"
 #include "fs/client/fileclient/cc/client/test_client.h"
+#include "fs/client/fileclient/cc/client/test_rows.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/putbuffer/table_writer.h"
 #include "fs/proto/dbserver.pb.h"
 #include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
@@ -156,6 +158,7 @@ TEST_F(UidCacheTest, AQuestionOutlivesThoseWhoWaitForIt) {
   EXPECT_EQ(PassTime(std::move(first)), ETIMEDOUT);
   for (int i = 0; i < 100; ++i) EXPECT_EQ(cache.Update(&user), ETIMEDOUT);
   EXPECT_EQ(user.known, old);
+  EXPECT_FALSE(cache.IsStuck(user));
   EXPECT_EQ(asks(), 0u);
   EXPECT_GT(groupsOf(1), 0u);  // others are told of
 
@@ -175,10 +178,13 @@ TEST_F(UidCacheTest, AQuestionOutlivesThoseWhoWaitForIt) {
               return cache.Update(&refused, UidCache::kNewAnswer);
             }).get(),
             ECANCELED);
+  EXPECT_FALSE(cache.IsStuck(user));
   auto second = Begin([&] { return cache.Update(&refused, UidCache::kNewAnswer); });
   EXPECT_EQ(second.wait_for(100ms), std::future_status::timeout);
+  EXPECT_TRUE(Eventually([&] { return cache.IsStuck(user); }));
   cluster.Heal();
   EXPECT_EQ(PassTime(std::move(second)), 0);
+  EXPECT_FALSE(cache.IsStuck(user));
   EXPECT_EQ(cache.Update(&user), 0);
   EXPECT_EQ(user.known, refused.known);
   EXPECT_NE(user.known, old);
@@ -239,6 +245,81 @@ TEST_F(UidCacheTest, OneAboutWhomNobodyAnswersHoldsUpNoOther) {
       EXPECT_EQ(PassTime(std::move(second)), 0);
     }
   }
+}
+
+// Else nobody could put into the table while she has too much on its way, or another who waits for
+// her row.
+TEST_F(UidCacheTest, RowsOfOneAboutWhomNobodyAnswersTakeNoRoomFromOthers) {
+  KivClientInitParams settings = ClientSettings();
+  settings.dbPutThresholdMB = 1;
+  SetClientSettings(settings);
+  InodeRef table;
+  cluster.tables().AddTable("/t");
+  ASSERT_EQ(client->OpenTable("/t", &table), 0);
+  for (const uint32_t uid : {1, 2, 3, 4}) EXPECT_GT(groupsOf(uid), 0u);
+  asks();
+  BeSilentAbout(1);
+  cluster.Inject(standin::kTableServers, PutProc, Fault::Status(ETIME));
+  TableWriter& writer = TableWriter::Of(*table);
+  std::atomic<int> resumed = 0;
+  const AsyncTask again{[](void* count, int) { ++*static_cast<std::atomic<int>*>(count); },
+                        &resumed};
+  for (const auto& [uid, size] : {std::pair(1, 2 << 20), {3, 2 << 20}, {4, 1}}) {
+    const ScopedIdentity user(uid);
+    EXPECT_EQ(test::Put(*table, "hers", std::string(size, 'v'), {}, {.canWaitForMemory = false}),
+              0);
+    table->FlushPutBuffersNoWait();
+  }
+  for (const uint32_t uid : {1, 2, 3}) EXPECT_TRUE(writer.HoldBack(uid, 1, again));
+  EXPECT_TRUE(Eventually([&] { return asks() != 0; }));
+  EXPECT_EQ(PassTime(Begin([&] {
+              const ScopedIdentity he(2);
+              return test::Put(*table, "his", "1");
+            })),
+            0);
+  EXPECT_TRUE(Eventually([&] { return resumed == 1; }));
+  EXPECT_FALSE(writer.HoldBack(2, 1, again));
+  EXPECT_TRUE(writer.HoldBack(1, 1, again));
+  EXPECT_EQ(writer.NumHeldBack(2), 0u);
+  EXPECT_EQ(writer.NumHeldBack(1), 3u);
+  EXPECT_EQ(writer.NumHeldBack(4), 0u);  // who has little on its way
+  cluster.Heal();
+  EXPECT_EQ(PassTime(Begin([&] { return table->FlushPutBuffers(); })), 0);
+  EXPECT_TRUE(Eventually([&] { return resumed == 4; }));
+}
+
+// Else the process would keep as much for each of its users, of whom a gateway has thousands.
+TEST_F(UidCacheTest, RowsOfManyAboutWhomNobodyAnswersTakeNoEndOfMemory) {
+  constexpr int kUsers = 8;
+  KivClientInitParams settings = ClientSettings();
+  settings.dbPutThresholdMB = 1;
+  SetClientSettings(settings);
+  InodeRef table;
+  cluster.tables().AddTable("/t");
+  ASSERT_EQ(client->OpenTable("/t", &table), 0);
+  for (int uid = 1; uid <= kUsers; ++uid) EXPECT_GT(groupsOf(uid), 0u);
+  fail({0, [](standin::Call& call) { call.delivery.silent = true; }}, cluster.kAlways);
+  cluster.Inject(standin::kTableServers, PutProc, Fault::Status(ETIME), cluster.kAlways);
+  std::atomic<int> taken = 0;
+  auto writer = Begin([&] {
+    for (int uid = 1; uid <= kUsers; ++uid) {
+      const ScopedIdentity user(uid);
+      EXPECT_EQ(test::Put(*table, std::to_string(uid), std::string(4 << 20, 'v')), 0);
+      table->FlushPutBuffersNoWait();
+      ++taken;
+    }
+  });
+  for (int last = 0, still = 0; still < 1000; ++still) {
+    AdvanceClock(100ms);
+    std::this_thread::sleep_for(1ms);
+    TableWriter::Of(*table).SealOlderThan(0);
+    if (std::exchange(last, taken) != taken) still = 0;
+  }
+  EXPECT_GT(taken, 2);
+  EXPECT_LT(taken, kUsers);
+  cluster.Heal();
+  PassTime(std::move(writer));
+  EXPECT_EQ(PassTime(Begin([&] { return table->FlushPutBuffers(); })), 0);
 }
 
 // Nobody asks for a new leave during the fetch, but without one the failure can't be reported.

@@ -40,6 +40,7 @@ struct DbClntPutBuffer {
   uint64_t ticket = 0;               // rises in the order of sealing
   int numAhead = 0;                  // buffers that must be done before this one is sent
   std::vector<PutBufferRef> behind;  // those that count this one
+  bool isStuck = false;              // see TableWriter::FindStuck
   int flushError = 0;
 };
 

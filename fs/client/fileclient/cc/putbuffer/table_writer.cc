@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/writequeue.h"
+#include "fs/client/fileclient/cc/names/uidcache.h"
 #include "fs/client/fileclient/cc/putbuffer/feed_keys.h"
 #include "fs/client/fileclient/cc/putbuffer/put.h"
 #include "fs/client/fileclient/cc/table/table_call.h"
@@ -23,6 +24,9 @@ constexpr size_t kMostBytes = 128 << 20;
 
 // A buffer on its way costs some 10 kB, however few rows it has.
 constexpr size_t kFewSealed = 1000;
+
+// What is stuck may take so many times the memory of the rest: enough for a few users.
+constexpr uint64_t kMostStuck = 8;
 
 // After which a scan waits for other users' puts no more. It looks at the clock every second.
 constexpr uint64_t kPatienceMillis = 1500;
@@ -97,14 +101,14 @@ int TableWriter::Add(StringRef key, std::span<const SizedPut> puts, size_t size,
   Lock lock(mutex_);
   const PutBufferRef* found = SearchPutBuffer(uid, key, size);
   if (!found || unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD()) {
-    if (int err = GetPutBuffer(lock, key, size, options, &found)) return err;
+    if (int err = GetPutBuffer(lock, uid, key, size, options, &found)) return err;
   }
   // The object index refuses a request as a whole, which is to hit no other put that is sent at
   // once.
   const bool goesAlone = options.pbufs && puts.size() == 1 && puts[0].put->IsBraskRequest();
   while (goesAlone && !(*found)->rows.empty()) {
     SealLocked(*found);
-    if (int err = GetPutBuffer(lock, key, size, options, &found)) return err;
+    if (int err = GetPutBuffer(lock, uid, key, size, options, &found)) return err;
   }
   DbClntPutBuffer& buffer = **found;
   Fill(buffer, puts, size, callerWaits);
@@ -124,7 +128,7 @@ bool TableWriter::AddAtOnce(const Asker& writer, uint32_t uid, ApiCommonPut* put
   if (unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD()) return false;
   const PutBufferRef* found = SearchPutBuffer(uid, key, size);
   if (!found) {
-    if (flushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD() || g_WriteQueue.IsFull()) return false;
+    if (!HasRoom(uid) || g_WriteQueue.IsFull()) return false;
     auto made = std::make_shared<DbClntPutBuffer>();
     made->tablet = table_.CachedTabletEntry(key);
     if (!made->tablet) return false;
@@ -138,29 +142,72 @@ bool TableWriter::AddAtOnce(const Asker& writer, uint32_t uid, ApiCommonPut* put
   return true;
 }
 
-bool TableWriter::HoldBack(size_t size, const AsyncTask& whenRoom) {
+bool TableWriter::HoldBack(uint32_t uid, size_t size, const AsyncTask& whenRoom) {
   std::lock_guard lock(mutex_);
-  if (flushedPutBytes_ <= PUT_BUFFER_MEMORY_THRESHOLD()) return false;
-  heldBack_.push_back({size, whenRoom});
+  if (HasRoom(uid)) return false;
+  const auto stuck = stuck_.find(uid);
+  (stuck == stuck_.end() ? heldBack_ : stuck->second.heldBack).push_back({uid, size, whenRoom});
   return true;
 }
 
-size_t TableWriter::NumHeldBack() {
+bool TableWriter::HasRoom(uint32_t uid) const {
+  const auto stuck = stuck_.find(uid);
+  const uint64_t own = stuck == stuck_.end() ? 0 : stuck->second.bytes;
+  return flushedPutBytes_ + own <= PUT_BUFFER_MEMORY_THRESHOLD();
+}
+
+// Who is stuck and has no room counts all, so that there is an end to them also with many users.
+size_t TableWriter::NumHeldBack(uint32_t uid) {
   std::lock_guard lock(mutex_);
-  return heldBack_.size();
+  size_t count = heldBack_.size();
+  if (!stuck_.contains(uid) || HasRoom(uid)) return count;
+  for (const auto& [user, stuck] : stuck_) count += stuck.heldBack.size();
+  return count;
 }
 
 // As many as fill the room: the others would only be held back again. But all of them when nothing
 // is on its way, since then no buffer would wake the rest.
 std::vector<AsyncTask> TableWriter::TakeThoseWithRoom() {
   std::vector<AsyncTask> taken;
-  uint64_t bytes = flushedPutBytes_;
-  while (!heldBack_.empty() && (flushedPutBytes_ == 0 || bytes <= PUT_BUFFER_MEMORY_THRESHOLD())) {
-    bytes += heldBack_.front().size;
-    taken.push_back(heldBack_.front().whenRoom);
-    heldBack_.pop_front();
-  }
+  const auto take = [&](std::deque<HeldBack>& heldBack, uint64_t onItsWay) {
+    uint64_t bytes = onItsWay;
+    while (!heldBack.empty() && (onItsWay == 0 || bytes <= PUT_BUFFER_MEMORY_THRESHOLD())) {
+      bytes += heldBack.front().size;
+      taken.push_back(heldBack.front().whenRoom);
+      heldBack.pop_front();
+    }
+  };
+  take(heldBack_, flushedPutBytes_);
+  for (auto& [uid, stuck] : stuck_) take(stuck.heldBack, flushedPutBytes_ + stuck.bytes);
   return taken;
+}
+
+// While nobody answers about a user, that one's buffers may stay for ever, and so may those behind
+// them. Once they are found here they take room only from their own users, until they are done: an
+// answer lets them all go at once, and others are not to wait for that. When there are too many, as
+// with a gateway's users while nobody answers at all, the rest take room from everybody.
+void TableWriter::FindStuck() {
+  UidCache& users = *table_.client().uidCache_;
+  for (const auto& [ticket, buffer] : sealed_) {
+    const SavedIdentity& user = buffer->writer.user;
+    if (!buffer->isStuck && !(user && users.IsStuck(*user))) continue;
+    SetAside(*buffer);
+    for (const PutBufferRef& next : buffer->behind) SetAside(*next);
+  }
+}
+
+void TableWriter::SetAside(DbClntPutBuffer& buffer) {
+  if (buffer.isStuck || stuckPutBytes_ > kMostStuck * PUT_BUFFER_MEMORY_THRESHOLD()) return;
+  buffer.isStuck = true;
+  flushedPutBytes_ -= buffer.bytesUsed;
+  stuckPutBytes_ += buffer.bytesUsed;
+  const auto [user, isNew] = stuck_.try_emplace(buffer.uid);
+  Stuck& stuck = user->second;
+  stuck.bytes += buffer.bytesUsed;
+  if (!isNew) return;
+  for (const HeldBack& held : std::exchange(heldBack_, {})) {
+    (held.uid == buffer.uid ? stuck.heldBack : heldBack_).push_back(held);
+  }
 }
 
 void TableWriter::Fill(DbClntPutBuffer& buffer, std::span<const SizedPut> puts, size_t size,
@@ -183,14 +230,13 @@ const PutBufferRef* TableWriter::SearchPutBuffer(uint32_t uid, StringRef key, si
 }
 
 // The slow way to a buffer, on which the limits apply. The lock is held again when it returns 0.
-int TableWriter::GetPutBuffer(Lock& lock, StringRef key, size_t size, const PutOptions& options,
-                              const PutBufferRef** buffer) {
+int TableWriter::GetPutBuffer(Lock& lock, uint32_t uid, StringRef key, size_t size,
+                              const PutOptions& options, const PutBufferRef** buffer) {
   CheckMemoryLimits();
   const bool mayWait = MayWait();
   const bool mayGoBeyond = !mayWait || !options.canWaitForMemory;
   const SlowTimer forMemory;
-  bufferDone_.WaitUntil(
-      lock, [&] { return mayGoBeyond || flushedPutBytes_ <= PUT_BUFFER_MEMORY_THRESHOLD(); });
+  bufferDone_.WaitUntil(lock, [&] { return mayGoBeyond || HasRoom(uid); });
   lock.unlock();
   const long waitedForMemory = forMemory.Slow();
   const SlowTimer forQueue;
@@ -391,8 +437,15 @@ void TableWriter::SealOlderThan(uint32_t seconds) {
   const uint32_t now = NowSecs();
   // Also when the clock has gone back: the difference is then a huge one.
   SealChosen([&](const DbClntPutBuffer& buffer) { return now - buffer.ctime >= seconds; });
-  std::lock_guard lock(mutex_);
-  bufferDone_.NotifyAll();  // scans may have waited long enough
+  std::vector<AsyncTask> withRoom;
+  {
+    std::lock_guard lock(mutex_);
+    const uint64_t before = flushedPutBytes_;
+    FindStuck();
+    if (flushedPutBytes_ != before) withRoom = TakeThoseWithRoom();
+    bufferDone_.NotifyAll();  // scans may have waited long enough, too
+  }
+  for (const AsyncTask& task : withRoom) task.func(task.arg, task.err);
 }
 
 void TableWriter::Seal(const PutBufferList& buffers) {
@@ -441,7 +494,15 @@ void TableWriter::MarkPutBufferClean(DbClntPutBuffer& buffer, int err) {
     buffer.state = State::kDone;
     buffer.flushError = err;
     if (isUnheard) table_.set_periodic_flush_failed(err);  // at once: else two flushes tell of it
-    flushedPutBytes_ -= buffer.bytesUsed;
+    (buffer.isStuck ? stuckPutBytes_ : flushedPutBytes_) -= buffer.bytesUsed;
+    if (buffer.isStuck) {
+      Stuck& own = stuck_.at(buffer.uid);
+      own.bytes -= buffer.bytesUsed;
+      if (own.bytes == 0) {
+        heldBack_.insert(heldBack_.end(), own.heldBack.begin(), own.heldBack.end());
+        stuck_.erase(buffer.uid);
+      }
+    }
     sealed_.erase(buffer.ticket);
     if (const auto feed = feeds_.find(buffer.feed); feed != feeds_.end()) {
       feed->second.erase(std::ranges::find(feed->second, &buffer, &PutBufferRef::get));

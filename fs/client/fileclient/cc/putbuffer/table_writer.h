@@ -34,9 +34,10 @@ class TableWriter {
   bool AddAtOnce(const Asker& writer, uint32_t uid, ApiCommonPut* put, size_t size) noexcept;
 
   // Before Add on a thread that must not wait for memory. True while too much is on its way: then
-  // `whenRoom` runs once, on a thread of the write queue, when it is worth asking again.
-  [[nodiscard]] bool HoldBack(size_t size, const AsyncTask& whenRoom);
-  size_t NumHeldBack();
+  // `whenRoom` runs once, on a thread that must not wait, when it is worth asking again.
+  [[nodiscard]] bool HoldBack(uint32_t uid, size_t size, const AsyncTask& whenRoom);
+  // How many wait so, as far as they count for that user.
+  size_t NumHeldBack(uint32_t uid);
 
   // Each of these seals buffers, and returns them with the others of their kind that are not done.
   PutBufferList SealAll();
@@ -60,12 +61,18 @@ class TableWriter {
   using Lock = std::unique_lock<std::mutex>;
   using Ranges = std::map<StringRef, PutBufferRef>;  // by start key; they don't overlap
   struct HeldBack {
+    uint32_t uid;
     size_t size;
     AsyncTask whenRoom;
   };
+  // What is kept apart of a user who has stuck buffers.
+  struct Stuck {
+    uint64_t bytes = 0;  // of those
+    std::deque<HeldBack> heldBack;
+  };
 
-  [[nodiscard]] int GetPutBuffer(Lock& lock, StringRef key, size_t size, const PutOptions& options,
-                                 const PutBufferRef** buffer);
+  [[nodiscard]] int GetPutBuffer(Lock& lock, uint32_t uid, StringRef key, size_t size,
+                                 const PutOptions& options, const PutBufferRef** buffer);
   [[nodiscard]] int CreatePutBuffer(StringRef key, PutBufferRef* made);
   void Aim(DbClntPutBuffer& buffer, StringRef key);
   void LogSlow(const char* step, long millis, const TabletEntry& tablet) const;
@@ -77,7 +84,10 @@ class TableWriter {
   const PutBufferRef* File(PutBufferRef buffer);
   void Fill(DbClntPutBuffer& buffer, std::span<const SizedPut> puts, size_t size, bool callerWaits);
   void CheckMemoryLimits();
+  bool HasRoom(uint32_t uid) const;
   std::vector<AsyncTask> TakeThoseWithRoom();
+  void FindStuck();
+  void SetAside(DbClntPutBuffer& buffer);
   void SealLocked(PutBufferRef buffer);
   void OrderByKeys(const PutBufferRef& buffer);
   void OrderInFeed(const PutBufferRef& buffer);
@@ -89,12 +99,14 @@ class TableWriter {
   std::map<uint32_t, Ranges> open_;                        // by user
   std::map<uint64_t, PutBufferRef> sealed_;                // by ticket
   std::map<std::string, std::deque<PutBufferRef>> feeds_;  // those not done, the oldest first
-  std::deque<HeldBack> heldBack_;  // the oldest first; only while a sealed buffer is not done
+  std::deque<HeldBack> heldBack_;  // in their turn; only while a sealed buffer is not done
   KeyOrder keyOrder_;
   uint64_t lastTicket_ = 0;
   uint64_t unflushedPutBytes_ = 0;   // of the open ones
-  uint64_t flushedPutBytes_ = 0;     // of the sealed ones
-  std::atomic<int> numBuffers_ = 0;  // of both; also read without it
+  uint64_t flushedPutBytes_ = 0;     // of the sealed ones that are not stuck
+  uint64_t stuckPutBytes_ = 0;       // of the others
+  std::map<uint32_t, Stuck> stuck_;  // by user
+  std::atomic<int> numBuffers_ = 0;  // of all; also read without it
 };
 
 }  // namespace kivo::fs

@@ -24,7 +24,9 @@ bool KivoDBClientHandle::enqueueOperation(ClientAsyncHandle* op, const TableRef*
                                           Ticket* ticket) {
   // Puts that their table holds back have left the pool, but the limit is for them, too.
   const size_t limit = getMaxThreadPoolQueueSize();
-  if (mutated && limit > 0 && apiCommonNumHeldBack(*(*mutated)->inode) >= limit) return false;
+  if (mutated && limit > 0 && apiCommonNumHeldBack(*(*mutated)->inode, (*mutated)->uid) >= limit) {
+    return false;
+  }
   // Counted first, and taken back if need be, so that no worker is woken with the lock held.
   {
     const Lock lock(clientHandleMtx_);

@@ -88,7 +88,7 @@ void KivoDBMutationHandle::Buffer() {
   const auto again = [](void* self, int) { static_cast<KivoDBMutationHandle*>(self)->RunAgain(); };
   const auto find = [&](Op& op) { return FindTabletOf(op, table, row->getKey()); };
   // A retry had its room before, and has asked the server of the table just now.
-  if (!isRetry() && (apiCommonHoldBack(row, table, again, this) ||
+  if (!isRetry() && (apiCommonHoldBack(row, table, pelqInode->uid, again, this) ||
                      (!table.CachedTabletEntry(row->getKey()) && GoAway(find)))) {
     return;
   }

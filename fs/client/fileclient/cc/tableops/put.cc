@@ -108,14 +108,15 @@ bool apiCommonPutAtOnce(ApiCommonPut* put, Inode& table, const Asker& writer, ui
   return false;
 }
 
-bool apiCommonHoldBack(ApiCommonPut* put, Inode& table, CallbackFunc again, void* arg) {
+bool apiCommonHoldBack(ApiCommonPut* put, Inode& table, uint32_t uid, CallbackFunc again,
+                       void* arg) {
   TableWriter* writer = TableWriter::IfBusy(table);
-  return writer && writer->HoldBack(RowSizeEstimate(*put), {again, arg});
+  return writer && writer->HoldBack(uid, RowSizeEstimate(*put), {again, arg});
 }
 
-size_t apiCommonNumHeldBack(Inode& table) {
+size_t apiCommonNumHeldBack(Inode& table, uint32_t uid) {
   TableWriter* writer = TableWriter::IfBusy(table);
-  return writer ? writer->NumHeldBack() : 0;
+  return writer ? writer->NumHeldBack(uid) : 0;
 }
 
 int apiCommonFlushPuts(Inode& table) {

@@ -34,10 +34,10 @@ struct PutOrDeleteOptions {
 // For threads that serve all tables, which a table with too much on its way must not keep. True
 // while it has: then again(arg, 0) comes once, when there may be room for the put, and maybe before
 // this returns. Nothing else has happened to the put.
-[[nodiscard]] bool apiCommonHoldBack(ApiCommonPut* put, Inode& table, CallbackFunc again,
-                                     void* arg);
-// How many puts of the table wait so.
-[[nodiscard]] size_t apiCommonNumHeldBack(Inode& table);
+[[nodiscard]] bool apiCommonHoldBack(ApiCommonPut* put, Inode& table, uint32_t uid,
+                                     CallbackFunc again, void* arg);
+// How many puts of the table wait so, as far as they count for this user.
+[[nodiscard]] size_t apiCommonNumHeldBack(Inode& table, uint32_t uid);
 
 // Sends all buffered puts and waits for them. EIO at once if a flush has failed unheard.
 [[nodiscard]] int apiCommonFlushPuts(Inode& table);
