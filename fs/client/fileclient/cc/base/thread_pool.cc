@@ -100,21 +100,31 @@ bool KivoThreadPool::IsOnClientQueue() { return t_servesClientQueue; }
 
 KivoThreadPool* KivoThreadPool::GetInstance() { return g_pool; }
 
+static AsyncTask JobOf(ClientAsyncHandle* handle) {
+  return {[](void* handle, int) { static_cast<ClientAsyncHandle*>(handle)->doWork(); }, handle};
+}
+
 bool KivoThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull) {
   return g_pool.load()->enqueueHandle(handle, failIfQueueFull);
 }
 
+void KivoThreadPool::EnqueueAnswered(ClientAsyncHandle* handle) {
+  KivoThreadPool& pool = *g_pool;
+  const auto run = [](void* handle, int) {
+    --g_pool.load()->numAnswered_;
+    static_cast<ClientAsyncHandle*>(handle)->doWork();
+  };
+  ++pool.numAnswered_;
+  pool.Add(std::unique_lock(pool.mutex()), {run, handle});
+}
+
 void KivoThreadPool::EnqueuePastLimit(ClientAsyncHandle* handle) {
   KivoThreadPool& pool = *g_pool;
-  pool.Add(std::unique_lock(pool.mutex()), handle);
+  pool.Add(std::unique_lock(pool.mutex()), JobOf(handle));
 }
 
 void KivoThreadPool::EnqueueHighPriHandle(ClientAsyncHandle* handle) {
   g_highPriPool.load()->enqueueHandle(handle, false);
-}
-
-static AsyncTask JobOf(ClientAsyncHandle* handle) {
-  return {[](void* handle, int) { static_cast<ClientAsyncHandle*>(handle)->doWork(); }, handle};
 }
 
 void KivoThreadPool::EnqueueHighPriFromJob(ClientAsyncHandle* handle) {
@@ -133,7 +143,7 @@ int KivoThreadPool::StartWorkers(int threads) { return Start(std::clamp(threads,
 
 bool KivoThreadPool::WaitForRoom(std::unique_lock<std::mutex>& lock, bool failIfQueueFull) {
   if (maxQueueSize_ == 0) return true;
-  const auto hasRoom = [this] { return queued() < maxQueueSize_; };
+  const auto hasRoom = [this] { return queued() < maxQueueSize_ + numAnswered_; };
   if (failIfQueueFull || IsMine()) return !failIfQueueFull || hasRoom();
   MayWaitHere();
   handleServiced_.wait(lock, hasRoom);
@@ -148,13 +158,13 @@ bool KivoThreadPool::enqueueOrWait(bool failIfQueueFull) {
 bool KivoThreadPool::enqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull) {
   std::unique_lock lock(mutex());
   if (!WaitForRoom(lock, failIfQueueFull)) return false;
-  Add(std::move(lock), handle);
+  Add(std::move(lock), JobOf(handle));
   return true;
 }
 
-void KivoThreadPool::Add(std::unique_lock<std::mutex> lock, ClientAsyncHandle* handle) {
+void KivoThreadPool::Add(std::unique_lock<std::mutex> lock, const AsyncTask& job) {
   (Statistics().*size_)++;
-  Crew::Add(std::move(lock), JobOf(handle), /*isOneOfMany=*/true);
+  Crew::Add(std::move(lock), job, /*isOneOfMany=*/true);
 }
 
 void KivoThreadPool::Taken(ptrdiff_t jobs) { (Statistics().*size_) -= jobs; }

@@ -1,6 +1,7 @@
 // Threads that run what callers need not wait for.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -47,6 +48,9 @@ class KivoThreadPool final : private Crew {
   static bool EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull);
   // For what was admitted before, and for ends: the threads that bring these must not wait.
   static void EnqueuePastLimit(ClientAsyncHandle* handle);
+  // The same for one that a server has kept. Once it answers, many may come at once, so they take
+  // no room from others.
+  static void EnqueueAnswered(ClientAsyncHandle* handle);
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
   // The same as the last thing that a job of that pool does. Wakes nobody if its thread is free
   // then.
@@ -65,7 +69,7 @@ class KivoThreadPool final : private Crew {
 
  private:
   bool WaitForRoom(std::unique_lock<std::mutex>& lock, bool failIfQueueFull);
-  void Add(std::unique_lock<std::mutex> lock, ClientAsyncHandle* handle);
+  void Add(std::unique_lock<std::mutex> lock, const AsyncTask& job);
   void Taken(ptrdiff_t jobs) override;
   // A full queue makes producers wait for work done, not for work taken.
   void Ran() override { handleServiced_.notify_all(); }
@@ -73,6 +77,7 @@ class KivoThreadPool final : private Crew {
   const uint32_t maxQueueSize_;
   StatCounter ClientStats::* const size_;
   std::condition_variable handleServiced_;  // with the crew's mutex
+  std::atomic<size_t> numAnswered_ = 0;     // jobs that came so and have not begun
 };
 
 }  // namespace kivo::fs

@@ -153,7 +153,7 @@ void KivoDBOpHandle::CameBack(void* handle, int err) {
   --g_numAway;
   --self->pelqInode->numAway;
   self->awayErr_ = err;
-  KivoThreadPool::EnqueuePastLimit(self);
+  KivoThreadPool::EnqueueAnswered(self);
 }
 
 void KivoDBOpHandle::LeftQueue() {

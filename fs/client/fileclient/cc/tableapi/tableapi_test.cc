@@ -145,7 +145,11 @@ TEST_F(ApiTest, AFullPoolRefusesSendsButNoRetryAndNoEnd) {
   hb_scanner_t scanner = NewScanner(client, "/t");
   Answer stored[4], got, twice, stepped, flushed, closed, destroyed, adminGone;
 
+  struct Nothing final : ClientAsyncHandle {
+    void doWork() override {}
+  } answered[9];
   gate.Close();
+  for (Nothing& job : answered) KivoThreadPool::EnqueueAnswered(&job);  // they take no room
   for (int i = 0; i < 3; ++i) hb_mutation_send(client, puts[i], &Answer::OfRow, &stored[i]);
   hb_get_send(client, get, &Answer::OfRow, &got);
   hb_mutation_send(client, puts[3], &Answer::OfRow, &stored[3]);
