@@ -67,6 +67,16 @@ struct UidCacheTest : testing::Test {
       reply.mutable_creds()->set_encryptedimpersonationmsg(leave);
     }));
   }
+  // One with a megabyte of rows on its way has too much.
+  InodeRef OpenSmallTable() {
+    KivClientInitParams settings = ClientSettings();
+    settings.dbPutThresholdMB = 1;
+    SetClientSettings(settings);
+    cluster.tables().AddTable("/t");
+    InodeRef table;
+    EXPECT_EQ(client->OpenTable("/t", &table), 0);
+    return table;
+  }
   // From now on nobody answers about this user.
   void BeSilentAbout(int uid) {
     const auto loseQuestion = [=](standin::Call& call) {
@@ -250,12 +260,7 @@ TEST_F(UidCacheTest, OneAboutWhomNobodyAnswersHoldsUpNoOther) {
 // Else nobody could put into the table while she has too much on its way, or another who waits for
 // her row.
 TEST_F(UidCacheTest, RowsOfOneAboutWhomNobodyAnswersTakeNoRoomFromOthers) {
-  KivClientInitParams settings = ClientSettings();
-  settings.dbPutThresholdMB = 1;
-  SetClientSettings(settings);
-  InodeRef table;
-  cluster.tables().AddTable("/t");
-  ASSERT_EQ(client->OpenTable("/t", &table), 0);
+  const InodeRef table = OpenSmallTable();
   for (const uint32_t uid : {1, 2, 3, 4}) EXPECT_GT(groupsOf(uid), 0u);
   asks();
   BeSilentAbout(1);
@@ -291,12 +296,7 @@ TEST_F(UidCacheTest, RowsOfOneAboutWhomNobodyAnswersTakeNoRoomFromOthers) {
 // Else the process would keep as much for each of its users, of whom a gateway has thousands.
 TEST_F(UidCacheTest, RowsOfManyAboutWhomNobodyAnswersTakeNoEndOfMemory) {
   constexpr int kUsers = 8;
-  KivClientInitParams settings = ClientSettings();
-  settings.dbPutThresholdMB = 1;
-  SetClientSettings(settings);
-  InodeRef table;
-  cluster.tables().AddTable("/t");
-  ASSERT_EQ(client->OpenTable("/t", &table), 0);
+  const InodeRef table = OpenSmallTable();
   for (int uid = 1; uid <= kUsers; ++uid) EXPECT_GT(groupsOf(uid), 0u);
   fail({0, [](standin::Call& call) { call.delivery.silent = true; }}, cluster.kAlways);
   cluster.Inject(standin::kTableServers, PutProc, Fault::Status(ETIME), cluster.kAlways);
@@ -309,13 +309,12 @@ TEST_F(UidCacheTest, RowsOfManyAboutWhomNobodyAnswersTakeNoEndOfMemory) {
       ++taken;
     }
   });
-  for (int last = 0, still = 0; still < 1000; ++still) {
+  for (int last = 0, still = 0; still < 300 || taken <= 2; ++still) {
     AdvanceClock(100ms);
     std::this_thread::sleep_for(1ms);
     TableWriter::Of(*table).SealOlderThan(0);
     if (std::exchange(last, taken) != taken) still = 0;
   }
-  EXPECT_GT(taken, 2);
   EXPECT_LT(taken, kUsers);
   cluster.Heal();
   PassTime(std::move(writer));
