@@ -39,24 +39,25 @@ std::array<std::string, 2> StorePaths() {
   return {PathOf(KMIPConfiguration()), PathOf(FileConfiguration())};
 }
 
-// Keeps the processes apart that switch the backend, which they do in one settings file: a module
-// must come up while that names its own. They lock the store, which nobody can open but its owner
-// and root: no other user can hold them up. Whoever can't have the lock goes on without it.
-class BackendLock {
+// Keeps processes apart. They switch the backend in one settings file, and a module must come up
+// while that names its own. And a login writes the token's file anew: a module that comes up
+// meanwhile may find no token. They lock the store, which nobody can open but its owner and root:
+// no other user can hold them up. Whoever can't have the lock goes on without it.
+class StoreLock {
  public:
-  BackendLock() {
+  StoreLock() {
     for (const std::string& path : StorePaths()) {
       if (!store_) store_.Reset(open(path.c_str(), O_RDONLY | O_CLOEXEC));
     }
     using namespace std::chrono_literals;
     const auto limit = std::chrono::steady_clock::now() + 10s;
-    while (store_ && flock(store_.get(), LOCK_EX | LOCK_NB) != 0 &&
+    while (store_ && flock(store_.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK &&
            std::chrono::steady_clock::now() < limit) {
       std::this_thread::sleep_for(5ms);
     }
   }
   // To close it is not enough: a child that the program has forked meanwhile has it, too.
-  ~BackendLock() { flock(store_.get(), LOCK_UN); }
+  ~StoreLock() { flock(store_.get(), LOCK_UN); }
 
  private:
   kivo::fs::UniqueFd store_;
@@ -128,9 +129,12 @@ int ReadCoreKek(const StoreConfiguration& config, const char* storeName, Secret*
                rv);
     return EIO;
   }
+  const auto logIn = [&] {
+    const StoreLock store;
+    return session.Login(CKU_USER, Secret(config.getUserPin()));
+  };
   // A login is the whole process's. If the host program has made it, it stays.
-  if (CK_RV rv = session.Login(CKU_USER, Secret(config.getUserPin()));
-      rv != CKR_OK && rv != CKR_USER_ALREADY_LOGGED_IN) {
+  if (CK_RV rv = logIn(); rv != CKR_OK && rv != CKR_USER_ALREADY_LOGGED_IN) {
     HSM_LOG_AS(kFunction, LOG_ERR,
                "Unable to log in to token. Store configuration may be corrupted");
     return EPERM;
@@ -191,7 +195,7 @@ bool KivoHSMClient::initializeHSMifNeeded() {
   HSM_LOG(err == 0 ? LOG_DEBUG : LOG_ERR, "%s", report.c_str());
   if (err != 0) return false;
   [[maybe_unused]] static const int sslInitialized = ossl::OPENSSL_init_ssl(0, nullptr);
-  const BackendLock backend;
+  const StoreLock store;
   return (g_module.ready || StartModule()) && initStoreConfiguration(g_module.p11);
 }
 
@@ -237,7 +241,7 @@ bool KivoHSMClient::_isFeatureEnabledForStoreConfiguration(const StoreConfigurat
 void KivoHSMClient::finalizeHSM() {
   UnloadModule();
   if (!std::exchange(g_module.backendChanged, false)) return;
-  const BackendLock backend;
+  const StoreLock store;
   RestoreBackend();
 }
 
