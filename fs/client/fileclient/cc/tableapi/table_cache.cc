@@ -66,14 +66,17 @@ class FinalFlush {
 // Opens a table again, for its user. If that leads to the same table and the same user, its time
 // begins anew; else it ends when it would have, and whoever comes next opens what is there then.
 // Until that is known the table stays usable: it may take as long as nobody answers, and no send is
-// to wait for it.
+// to wait for it. But who is silent may be gone for good, and the path lead elsewhere by then: so
+// the first use after another hour begins anew, and what was begun before has no effect.
 class Renewal final : public Op {
  public:
-  // Once in the table's time.
   static void StartIfDue(const TableRef& table) {
+    constexpr uint64_t kHour = 3'600'000;
+    const uint64_t now = table->lastUse;
     uint64_t due = table->renewTime;
-    if (table->lastUse <= due || !table->renewTime.compare_exchange_strong(due, UINT64_MAX)) return;
+    if (now <= due || !table->renewTime.compare_exchange_strong(due, now + kHour)) return;
     auto* renewal = new Renewal(table);
+    table->renewal = renewal;
     renewal->Start(
         QueueOf(table->inode->primaryFid_), renewal->Run(), &Ended, renewal,
         {.postFirst = true, .asIfWaiting = true, .stop = &table->kivClient->closeInProgress});
@@ -82,26 +85,23 @@ class Renewal final : public Op {
  private:
   explicit Renewal(const TableRef& table) : path_(table->name), table_(table) {
     Enter(*table->kivClient, table->writer);
-    expireTime_ = table->expireTime.exchange(UINT64_MAX);
   }
 
   Task<int> Run() {
     InodeRef found;
     const int err = co_await ops::OpenTable(*this, path_, &found);
     const TableRef table = table_.lock();
-    if (!table) co_return err;
+    if (!table || table->renewal != this) co_return err;
     if (err == 0 && table->inode.get() == found.get() && table->uid == uid()) {
       table->BeginTime(NowMillis());
-    } else {
-      table->expireTime = expireTime_;
     }
+    table->renewal = nullptr;
     co_return err;
   }
   static void Ended(void* self, int) { delete static_cast<Renewal*>(self); }
 
   const std::string path_;
   const std::weak_ptr<KivoDBTableInode> table_;  // it does not count as in use
-  uint64_t expireTime_;
 };
 
 }  // namespace
@@ -142,7 +142,8 @@ int MapTableName(StringRef name, std::string* mapped, StringRef* path) {
 TableRef KivoDBTableCache::Find(StringRef path) const {
   const auto found = lookupMap_.find(path);
   const uint64_t now = NowMillis();
-  if (found == lookupMap_.end() || found->second->expireTime < now) return nullptr;
+  if (found == lookupMap_.end()) return nullptr;
+  if (!found->second->renewal && found->second->expireTime < now) return nullptr;
   std::atomic<uint64_t>& lastUse = found->second->lastUse;
   if (lastUse.load(std::memory_order_relaxed) != now) lastUse = now;
   return found->second;

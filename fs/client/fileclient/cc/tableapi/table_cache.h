@@ -33,6 +33,7 @@ struct KivoDBTableInode {
   std::atomic<uint64_t> lastUse = 0;
   std::atomic<uint64_t> renewTime = 0;
   std::atomic<uint64_t> expireTime = 0;
+  std::atomic<const void*> renewal = nullptr;  // the newest, while it runs: the time does not end
   void BeginTime(uint64_t now);
 
   // Asks the cluster, for its user, if the family is not known.

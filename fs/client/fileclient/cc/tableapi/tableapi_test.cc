@@ -662,7 +662,7 @@ TEST_F(ApiTest, ATableInSteadyUseIsOpenedAnewWithoutAWait) {
   for (int i = 0; i < 3; ++i) {
     clock.Advance(std::chrono::minutes(50));
     EXPECT_EQ(get(), first);
-    EXPECT_TRUE(Eventually([&] { return first->renewTime != UINT64_MAX; }));
+    EXPECT_TRUE(Eventually([&] { return !first->renewal; }));
   }
   for (const auto& [procedure, uid] : tables.Users(fid)) EXPECT_EQ(uid, first->uid) << procedure;
   clock.Advance(std::chrono::minutes(61));
@@ -672,7 +672,7 @@ TEST_F(ApiTest, ATableInSteadyUseIsOpenedAnewWithoutAWait) {
   tables.AddTable("/t");  // in its place
   clock.Advance(std::chrono::minutes(50));
   EXPECT_EQ(get(), second);
-  EXPECT_TRUE(Eventually([&] { return second->expireTime != UINT64_MAX; }));
+  EXPECT_TRUE(Eventually([&] { return !second->renewal; }));
   clock.Advance(std::chrono::minutes(11));
   EXPECT_NE(get(), second);
   first = second = nullptr;
@@ -695,13 +695,36 @@ TEST_F(ApiTest, ATableStaysUsableHoweverLongItTakesToOpenItAnew) {
   clock.Advance(std::chrono::minutes(50));
   EXPECT_EQ(get(), table);
   const std::function<void()> answerNow = lookup.get_future().get();
-  clock.Advance(std::chrono::hours(3));
+  clock.Advance(std::chrono::minutes(59));
   EXPECT_EQ(get(), table);
   answerNow();
-  EXPECT_TRUE(Eventually([&] { return table->renewTime != UINT64_MAX; }));
+  EXPECT_TRUE(Eventually([&] { return !table->renewal; }));
   EXPECT_EQ(get(), table);
   clock.Advance(std::chrono::minutes(61));
   EXPECT_NE(get(), table);
+}
+
+// Who is silent may be gone for good, and the path lead elsewhere.
+TEST_F(ApiTest, ATableInSteadyUseGivesWayAlsoIfALookupNeverEnds) {
+  FakeClock clock(NowMillis());
+  const auto get = [&] {
+    TableRef table;
+    EXPECT_EQ(static_cast<KivoDBConnectionHandle*>(connection)->getKivoTableInode("/t", &table), 0);
+    return table;
+  };
+  const TableRef lost = get();
+  std::promise<std::function<void()>> lookup;
+  const auto hold = [&](standin::Call& call) {
+    lookup.set_value(call.Hold(std::chrono::minutes(2), [](standin::Call&) {}));
+  };
+  cluster.Inject(standin::kFileServers, PathWalkPlusProc, {0, hold});
+  clock.Advance(std::chrono::minutes(50));
+  EXPECT_EQ(get(), lost);
+  const std::function<void()> answerNow = lookup.get_future().get();
+  tables.AddTable("/t");  // in its place
+  clock.Advance(std::chrono::minutes(61));
+  EXPECT_TRUE(Eventually([&] { return get() != lost; }));
+  answerNow();
 }
 
 TEST(Logging, LinesAreFormattedAndCut) {
