@@ -214,6 +214,7 @@ TEST_F(JavaAdmin, MakesFillsSplitsAndListsATable) {
 }
 
 TEST_F(JavaAdmin, RowsThatAnotherUserHasPutHoldNobodyUpForLong) {
+  if (getuid() != 0) GTEST_SKIP() << "Only root can allow a process to act for others";
   tables.AddTable("/t");
   std::promise<std::function<void()>> answer;
   const auto hold = [&](standin::Call& call) {

@@ -113,9 +113,13 @@ class SecureCluster : public testing::Test {
  protected:
   static constexpr uint32_t kUser = 4711;
 
-  // Puts a ticket into the user's file.
+  // Puts a ticket into the user's file. A client knows a new one by the file's time, which some
+  // hosts tell only to a few milliseconds.
   void GiveTicket(const TicketAndKey& ticket) {
-    ASSERT_EQ(ReplaceFile(home.path() + "/ticket", "standin " + EncodeEntry(ticket) + "\n"), 0);
+    const int64_t before = Security::GetSecurityInstance()->GetTicketUpdatedTime();
+    do {
+      ASSERT_EQ(ReplaceFile(home.path() + "/ticket", "standin " + EncodeEntry(ticket) + "\n"), 0);
+    } while (Security::GetSecurityInstance()->GetTicketUpdatedTime() == before);
   }
   TicketAndKey Ticket(uint32_t uid) { return standin::MakeTicket(key, uid); }
 

@@ -99,7 +99,7 @@ TEST_F(CidCacheTest, AContainerIsLookedUpWhenItIsNotKnownOrTooOld) {
 
   // The user's leave has ended while the DIVA was away.
   cache.SetNoDelete(kRoot, false);
-  const ScopedIdentity user(1001, 1001);
+  const ScopedIdentity user(getuid() + 1, 1001);
   cluster.Inject(DivaProgramId, diva::ContainerLookupProc, Fault::Status(ETIME));
   EXPECT_EQ(Read(kRoot), 0);
   EXPECT_EQ(lookups(), 4u);
@@ -314,7 +314,7 @@ TEST_F(CidCacheTest, AUserWhoseReportIsRefusedDoesNotWaitForAnothers) {
   cache.RemoveServer(kRoot, /*isUpdate=*/false, serverId);
   cluster.Inject(DivaProgramId, diva::ContainerOnFileServerFailProc, Fault::Status(EACCES), 2);
   {
-    const ScopedIdentity user(1001, 1001);
+    const ScopedIdentity user(getuid() + 1, 1001);
     EXPECT_EQ(Update(kRoot), -EACCES);
   }
   EXPECT_EQ(Update(kRoot), 0);  // the process itself goes on

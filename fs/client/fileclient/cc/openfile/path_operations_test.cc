@@ -72,7 +72,7 @@ TEST_F(PathOperations, ALinkMayNameAHostOfAnotherCluster) {
 
 TEST_F(PathOperations, ANewFileGetsTheDirectoriesItNeeds) {
   std::unique_ptr<InodePlus> file;
-  ASSERT_EQ(create(client, "/a/b/file", OUTPUT_STREAM, {.mode = 0450}, &file), 0);
+  ASSERT_EQ(create(client, "/a/b/file", INPUT_STREAM, {.mode = 0450}, &file), 0);
   Located found;
   for (const auto& [made, mode] : {std::pair("/a", 0750), {"/a/b", 0750}, {"/a/b/file", 0450}}) {
     EXPECT_EQ(lookupattr(client, made, &found), 0);
