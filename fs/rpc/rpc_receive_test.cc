@@ -145,10 +145,14 @@ TEST_F(RpcReceive, AClientThatHasGoneIsNobodyElse) {
   gone->RejectCall(call);
   const std::string frame =
       EncodeFrame(clients[0].Request(kId, EchoProgram::kReject), Layout::kPlain);
+  size_t left = 0;
   for (size_t others : {9900, 200}) {
     while (others-- > 0) {
       ASSERT_EQ(clients.emplace_back(port_).socket().SendBytes(frame), 0);
-      if (clients.size() > 200) clients.pop_front();
+      if (clients.size() <= 200) continue;
+      clients.pop_front();
+      // The module closes its end a little later, and a process usually may have 1024 sockets.
+      for (++left; StatsOf(0).rpc.numDisconnects + 200 < left;) std::this_thread::yield();
     }
     ASSERT_EQ(Ask(clients.emplace_back(port_)), 0);
     clients.clear();
