@@ -679,7 +679,7 @@ TEST_F(ApiTest, ATableInSteadyUseIsOpenedAnewWithoutAWait) {
   hb_connection_destroy(users);
 }
 
-TEST_F(ApiTest, ATableStaysUsableHoweverLongItTakesToOpenItAnew) {
+TEST_F(ApiTest, ATableStaysUsableWhileItIsOpenedAnewButNotForEver) {
   FakeClock clock(NowMillis());
   const auto get = [&] {
     TableRef table;
@@ -689,41 +689,28 @@ TEST_F(ApiTest, ATableStaysUsableHoweverLongItTakesToOpenItAnew) {
   const TableRef table = get();
   std::promise<std::function<void()>> lookup;
   const auto hold = [&](standin::Call& call) {
-    lookup.set_value(call.Hold(std::chrono::minutes(1), [](standin::Call&) {}));
+    lookup.set_value(call.Hold(std::chrono::minutes(2), [](standin::Call&) {}));
   };
-  cluster.Inject(standin::kFileServers, PathWalkPlusProc, {0, hold});
-  clock.Advance(std::chrono::minutes(50));
-  EXPECT_EQ(get(), table);
-  const std::function<void()> answerNow = lookup.get_future().get();
+  // Returns what has the look-up answered, which else takes longer than the test.
+  const auto openAnew = [&] {
+    lookup = {};
+    cluster.Inject(standin::kFileServers, PathWalkPlusProc, {0, hold});
+    clock.Advance(std::chrono::minutes(50));
+    EXPECT_EQ(get(), table);
+    return lookup.get_future().get();
+  };
+  std::function<void()> answerNow = openAnew();
   clock.Advance(std::chrono::minutes(59));
   EXPECT_EQ(get(), table);
   answerNow();
   EXPECT_TRUE(Eventually([&] { return !table->renewal; }));
   EXPECT_EQ(get(), table);
-  clock.Advance(std::chrono::minutes(61));
-  EXPECT_NE(get(), table);
-}
 
-// Who is silent may be gone for good, and the path lead elsewhere.
-TEST_F(ApiTest, ATableInSteadyUseGivesWayAlsoIfALookupNeverEnds) {
-  FakeClock clock(NowMillis());
-  const auto get = [&] {
-    TableRef table;
-    EXPECT_EQ(static_cast<KivoDBConnectionHandle*>(connection)->getKivoTableInode("/t", &table), 0);
-    return table;
-  };
-  const TableRef lost = get();
-  std::promise<std::function<void()>> lookup;
-  const auto hold = [&](standin::Call& call) {
-    lookup.set_value(call.Hold(std::chrono::minutes(2), [](standin::Call&) {}));
-  };
-  cluster.Inject(standin::kFileServers, PathWalkPlusProc, {0, hold});
-  clock.Advance(std::chrono::minutes(50));
-  EXPECT_EQ(get(), lost);
-  const std::function<void()> answerNow = lookup.get_future().get();
-  tables.AddTable("/t");  // in its place
+  // Who is silent may be gone for good, and the path lead elsewhere.
+  answerNow = openAnew();
+  tables.AddTable("/t");
   clock.Advance(std::chrono::minutes(61));
-  EXPECT_TRUE(Eventually([&] { return get() != lost; }));
+  EXPECT_TRUE(Eventually([&] { return get() != table; }));
   answerNow();
 }
 
