@@ -143,6 +143,7 @@ TableRef KivoDBTableCache::Find(StringRef path) const {
   const auto found = lookupMap_.find(path);
   const uint64_t now = NowMillis();
   if (found == lookupMap_.end()) return nullptr;
+  // In this order, since a renewal sets the time before it ends.
   if (!found->second->renewal && found->second->expireTime < now) return nullptr;
   std::atomic<uint64_t>& lastUse = found->second->lastUse;
   if (lastUse.load(std::memory_order_relaxed) != now) lastUse = now;
