@@ -274,6 +274,8 @@ int GTrace::Initialize(uint32_t size, GTraceMode mode, bool isFileClient, const 
   }
   if (!isFileClient) return err;
   createFileClientShm();
+  // The first local time reads the environment, which the host may be changing once a thread runs.
+  (void)LogTime({});
   // Without the thread the records are still printed when the buffer is full.
   (void)StartThread("GTraceFlusher", [this] { FlusherThread(); });
   atexit([] { GT.load()->Dump(); });
