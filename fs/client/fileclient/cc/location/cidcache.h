@@ -22,6 +22,7 @@
 
 #include "fs/client/fileclient/cc/base/fid.h"
 #include "fs/client/fileclient/cc/base/op.h"
+#include "fs/client/fileclient/cc/location/failure_reports.h"
 #include "fs/client/fileclient/cc/location/memory_limits.h"
 
 namespace kivo::fs {
@@ -290,6 +291,10 @@ class CidCache {
   // The server that the record describes; null without a way to reach it.
   FServer* FindServer(const Server& server, bool compareServerBindings);
 
+  // ---- What requests learn (server_failure.cc)
+
+  Task<int> TellOfFailure(Op& op, uint32_t cid, RpcBinding* binding, int serverId, bool waits);
+
   // ---- Choosing servers (server_choice.cc)
 
   // The container on whose servers this one is: another one for a snapshot's.
@@ -324,6 +329,7 @@ class CidCache {
   const std::unique_ptr<ContainerTable> containers_;
   const std::unique_ptr<SnapshotMap> snapshots_;
   const std::unique_ptr<VolumeNames> volumes_;
+  FailureReports failureReports_;
 
   MemoryLimits memoryLimits_;
   std::atomic<bool> hasLocalTicket_ = false;  // for services of this host

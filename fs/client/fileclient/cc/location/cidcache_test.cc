@@ -272,12 +272,20 @@ TEST_F(CidCacheTest, AServerThatFailedIsLeftAloneForFiveMinutes) {
 TEST_F(CidCacheTest, TheDivaNamesANewMasterForOneThatFailed) {
   EXPECT_EQ(Update(kRoot), 0);
   RpcBinding* master = cache.GetBindingAt(serverId);
-  EXPECT_EQ(cache.ReportNodeFailure(kRoot, master, serverId), 0);  // the DIVA hears of it still
+  const auto report = [&] { return cache.ReportNodeFailure(kRoot, master, serverId); };
+  {  // nobody else can count on this one
+    const std::atomic<bool> stop = false;
+    const StopsWith ends(&stop);
+    EXPECT_EQ(report(), 0);
+  }
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(report(), 0);  // the DIVA hears of it still
+  EXPECT_EQ(cluster.calls(DivaProgramId, diva::ContainerOnFileServerFailProc), 2u);
   EXPECT_TRUE(cache.IsServerAlive(serverId));
   EXPECT_EQ(Update(kRoot), 0);
 
   cluster.server(0).Stop();
-  EXPECT_EQ(cache.ReportNodeFailure(kRoot, master, serverId), 0);
+  clock.Advance(seconds(1));
+  EXPECT_EQ(report(), 0);
   EXPECT_FALSE(cache.IsServerAlive(serverId));
   EXPECT_EQ(Update(kRoot), 1);
 

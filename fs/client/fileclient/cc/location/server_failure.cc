@@ -73,6 +73,32 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
 Task<int> CidCache::ReportNodeFailure(Op& op, uint32_t cid, RpcBinding* binding, int serverId,
                                       bool waits) {
   if (divas_->numDivaBindings() == 0) co_return EPIPE;
+  // A soft mount counts its tries, so each needs an outcome of its own. And nobody can count on an
+  // operation that may be stopped before there is one.
+  if (!client_.isHardMount() || op.stop()) {
+    co_return co_await TellOfFailure(op, cid, binding, serverId, waits);
+  }
+  const FailureReports::Failure failure{cid, serverId, op.uid(), waits};
+  const uint64_t came = NowMillis();
+  // Others wait for whoever tells, who therefore must not wait for an answer about the user.
+  const auto tell = [&]() -> Task<int> {
+    std::optional<int> outcome;
+    while (!failureReports_.MayTell(failure, came, &outcome)) {
+      if (outcome) co_return *outcome;
+      if (client_.closeInProgress) break;
+      const uint64_t pause = std::min<uint64_t>(20 + (NowMillis() - came) / 8, 1000);
+      (void)co_await Delay(op, std::chrono::milliseconds(pause));
+    }
+    const uint64_t time = NowMillis();
+    const int err = co_await TellOfFailure(op, cid, binding, serverId, waits);
+    failureReports_.Told(failure, time, err);
+    co_return err;
+  };
+  co_return co_await op.ForAll(tell);
+}
+
+Task<int> CidCache::TellOfFailure(Op& op, uint32_t cid, RpcBinding* binding, int serverId,
+                                  bool waits) {
   IpAddr ip;
   uint16_t port;
   if (!binding->GetPeer(&ip, &port)) {
