@@ -24,10 +24,11 @@ class FailureReports {
     auto operator<=>(const Failure&) const = default;
   };
 
-  // True if the caller is to tell, and to call Told then. That is one in a tenth of a second, for
-  // two seconds: whoever tells goes on until there is an outcome, so these are enough. The others
-  // look again a little later, until there is an outcome of what was told since they `came`: an
-  // older one may be outdated. Nobody waits for one particular answer, which may never come.
+  // True if the caller is to tell, and to call Told then. Of those who came together that is one in
+  // a tenth of a second, for two seconds: whoever tells goes on until there is an outcome, so these
+  // are enough. The others look again a little later, until there is an outcome of what was told
+  // since they `came`: an older one may be outdated. Nobody waits for one particular answer, which
+  // may never come.
   bool MayTell(const Failure& failure, uint64_t came, std::optional<int>* outcome) {
     std::lock_guard lock(mutex_);
     const uint64_t now = NowMillis();

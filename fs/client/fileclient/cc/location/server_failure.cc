@@ -73,14 +73,14 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
 Task<int> CidCache::ReportNodeFailure(Op& op, uint32_t cid, RpcBinding* binding, int serverId,
                                       bool waits) {
   if (divas_->numDivaBindings() == 0) co_return EPIPE;
-  // A soft mount counts its tries, so each needs an outcome of its own. And nobody can count on an
-  // operation that may be stopped before there is one.
+  // On a soft mount an operation has only a few tries, so each try gets an answer of its own. One
+  // that may be stopped reports alone, too: others could wait for its outcome in vain.
   if (!client_.isHardMount() || op.stop()) {
     co_return co_await TellOfFailure(op, cid, binding, serverId, waits);
   }
   const FailureReports::Failure failure{cid, serverId, op.uid(), waits};
   const uint64_t came = NowMillis();
-  // Others wait for whoever tells, who therefore must not wait for an answer about the user.
+  // Others wait for the outcome, so ForAll sees to it that no answer about the user is waited for.
   const auto tell = [&]() -> Task<int> {
     std::optional<int> outcome;
     while (!failureReports_.MayTell(failure, came, &outcome)) {
