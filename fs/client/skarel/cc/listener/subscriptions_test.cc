@@ -291,7 +291,7 @@ TEST_F(Subscribe, ARefresherTellsOfOneStreamWhileTheServersOfOthersAreSilent) {
   const standin::Fid other = streams.AddStream("/r");
   streams.SetTopic(other, "away", 1);
   config.SetMetadataMaxAgeMillis(2);
-  std::atomic<int> numAsked = 0;
+  static std::atomic<int> numAsked = 0;  // the servers may be asked until they end
   const auto silence = [&](standin::Call& call) {
     if (call.request.message.find("away") == std::string::npos) return;
     call.delivery.silent = ++numAsked != 2;
