@@ -345,6 +345,7 @@ TEST_F(ObjectTest, IsPutTogetherFromFileletsAndConfirmed) {
     ASSERT_EQ(Write(*part, 0, bytes), 0);
     parts.push_back(part->inode().primaryFid_);
     ASSERT_EQ(Sync(nullptr, &parts.back()), 0);
+    EXPECT_EQ(attr.size(), bytes.size());
   }
   EXPECT_EQ(cluster.calls(DivaProgramId, diva::ContainerLookupProc), lookups);
 
@@ -360,6 +361,7 @@ TEST_F(ObjectTest, IsPutTogetherFromFileletsAndConfirmed) {
     YormComms::ImportFileChunks(*client, object->inode(), parts, kChunk, call.Done, &call,
                                 &call.wa);
     ASSERT_EQ(call.Get(), 0);
+    EXPECT_TRUE(Read(*object, 0, 7 * kChunk) == all);
   }
   EXPECT_EQ(cluster.requests<AllocateFidRequest>(FileServerProgramId, ImportFileChunkProc)[0]
                 .chunkindex(),
@@ -380,6 +382,13 @@ TEST_F(ObjectTest, IsPutTogetherFromFileletsAndConfirmed) {
   EXPECT_TRUE(NodeOf(fid).confirmed);
   EXPECT_EQ(NodeOf(fid).synced.size(), 8u);
   EXPECT_TRUE(Read(*Open(fid), 0, 7 * kChunk) == all);
+}
+
+TEST_F(ObjectTest, HasItsWholeSizeAfterASyncAlsoWithAHole) {
+  const File object = Dangling(root.cid, FTRegular, 0, kChunk);
+  ASSERT_EQ(Write(*object, 3 * kChunk, "end"), 0);
+  ASSERT_EQ(Sync(&object->inode(), nullptr), 0);
+  EXPECT_EQ(attr.size(), 3 * kChunk + 3);
 }
 
 TEST_F(ObjectTest, IsNotConfirmedWhileItsChunksAreUnknown) {

@@ -62,6 +62,8 @@ TEST_F(RequestsTest, BytesAreTriedWithoutEndAndMessagesAsTheMountSays) {
 
   EXPECT_EQ(send(Fid(999999, 1, 1)), -ENOENT);
   EXPECT_EQ(SendRaw(root, SyncFileProc, ""), EPROTONOSUPPORT);
+  cluster.Inject(FileServerProgramId, GetattrProc, Fault::Reject(2), cluster.kAlways);
+  EXPECT_EQ(SendRaw(root, GetattrProc, request.SerializeAsString()), ENOSYS);
   EXPECT_TRUE(YormComms::IsUpdateOp(FileServerProgramId, UnlinkProc));
   EXPECT_FALSE(YormComms::IsUpdateOp(DBServerProgramId, MkdirProc));
 }

@@ -103,6 +103,10 @@ Judgement JudgeFailure(const RpcTry& sent, int err, int numTries, bool hardMount
       case KvStoreMultiOpDBProc:
         return Final(ENOSYS, hardMount);
     }
+    // No other procedure will do, so it would never end. What is only read may have another server.
+    if (sent.needsNewer && (sent.isUpdate || numTries >= MaxTries(false) - 1)) {
+      return Final(ENOSYS, hardMount);
+    }
   }
   if (sent.isUpdate) return {EAGAIN, numTries, {}, Repair::kReportFailure};
 

@@ -112,6 +112,7 @@ TEST(JudgeReply, UnknownProcedures) {
       {FileServerProgramId, HardLinkProc, false, ENOSYS, Repair::kNone},
       {DBServerProgramId, 3, false, ENOSYS, Repair::kNone},
       {FileServerProgramId, SyncFileProc, false, EAGAIN, Repair::kReportFailure},
+      {FileServerProgramId, S3BucketRenameProc, true, ENOSYS, Repair::kNone},
   };
   for (const auto& test : cases) {
     RpcTry sent = Try(kUpdate, test.procedure, test.program);

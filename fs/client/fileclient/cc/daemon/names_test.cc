@@ -407,7 +407,13 @@ TEST_P(DaemonNames, HiddenFilesGatherInTheirVolume) {
     if (round != 1) continue;
     EXPECT_EQ(EITHER(remove, &root, ".kivo_phantom_files_dir", &phantoms, false, false), 0);
   }
-  Create("a");
+  // Somebody else was faster to remove it: what has the name by now is another's.
+  FuseFid fid = Create("a");
+  hdfsFile file = Open(fid, O_RDONLY);
+  cluster.Inject(kFileServers, RenameProc, Fault::Status(ENOENT));
+  EXPECT_EQ(EITHER(remove, &dir, "a", &fid, false, false), ENOENT);
+  EXPECT_EQ(Names(dir), Strings{"a"});
+  EXPECT_EQ(Close(file), 0);
   EXPECT_EQ(EITHER(remove, &root, "d", &dir, false, false), ENOTEMPTY);
   EXPECT_EQ(EITHER(remove, &root, "d", &dir, true, false), 0);
 }

@@ -16,7 +16,8 @@ int MakeHandle(const ClientLease& client, InodeRef* inode, int flags, hdfsFile* 
   return op.Wait(DaemonFile::Open(op, client, inode, {flags}, handle));
 }
 
-int OpenPath(const PathCall& call, int flags, int mode, bool creates, hdfsFile* handle) {
+int OpenPath(const PathCall& call, int flags, int mode, bool creates, bool* isThere,
+             hdfsFile* handle) {
   if ((flags & O_ACCMODE) == O_ACCMODE) return EINVAL;
   Located found;
   InodeRef inode;
@@ -30,6 +31,7 @@ int OpenPath(const PathCall& call, int flags, int mode, bool creates, hdfsFile* 
         });
     if (err == 0) return MakeHandle(found.client, &inode, flags & ~O_TRUNC, handle);
     if (err != EEXIST || flags & O_EXCL) return err;
+    *isThere = true;
     inode.Reset();
   }
   const LocateOptions options{.skipCache = (flags & O_TRUNC) != 0};
@@ -59,7 +61,10 @@ KIVO_EXPORT hdfsFile fuseOpenFile(hdfsFS fs, const char* path, int flags, int mo
                                   uint8_t createFile) {
   const PathCall call(fs, path);
   hdfsFile handle = nullptr;
-  if (call) Report(OpenPath(call, flags, mode, createFile, &handle));
+  const auto open = [&](bool* isThere) {
+    return OpenPath(call, flags, mode, createFile, isThere, &handle);
+  };
+  if (call) Report(AgainIfRemoved(open));
   return handle;
 }
 

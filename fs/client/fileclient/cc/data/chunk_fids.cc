@@ -175,6 +175,9 @@ Task<int> ops::ImportFileChunks(Op& op, Inode& inode, std::span<const Fid> fids,
   op.client().itab_->Invalidate(file, /*force=*/true);
   inode.OutdateTieredTokens();
   inode.incrVersion(0);
+  // Those who have it open read up to the size that is known.
+  KivClntFileAttr now;
+  if (err == 0) (void)co_await GetAttr(op, file, &now);
   co_return err;
 }
 

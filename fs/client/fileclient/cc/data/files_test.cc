@@ -88,6 +88,32 @@ TEST_F(FilesTest, WhatOneHandleWroteAnotherReadsAtOnce) {
   EXPECT_EQ(got.substr(0, 11), bytes.substr(98, 2) + "changed" + bytes.substr(107, 2));
 }
 
+TEST_F(FilesTest, WhatIsWrittenWhileAnotherCutsTheFileCountsIfItCameLater) {
+  const auto file = Open(READ_WRITE_STREAM);
+  const Fid fid = file->inode().primaryFid_;
+  for (const bool isLater : {false, true}) {
+    ASSERT_EQ(Write(*file, 0, "old"), 3);
+    const uint64_t writes = cluster.calls(FileServerProgramId, FileWriteMCProc);
+    Fail(FileWriteMCProc, Fault::Delay(std::chrono::milliseconds(100)));
+    Fail(FileWriteMCProc, Fault::Delay(std::chrono::milliseconds(200)));
+    std::thread cutter([&] {  // waits for the first of them
+      KivClntFileAttr empty;
+      empty.mask = TruncateBit;
+      EXPECT_EQ(client->SetAttr(fid, empty), 0);
+    });
+    while (cluster.calls(FileServerProgramId, FileWriteMCProc) == writes) std::this_thread::yield();
+    EXPECT_EQ(Write(*file, 1000, "new"), 3);
+    if (!isLater) {
+      EXPECT_EQ(file->flushBuffers(), 0);
+    }
+    cutter.join();
+    KivClntFileAttr attr;
+    EXPECT_EQ(client->GetAttr(fid, &attr), 0);
+    EXPECT_EQ(file->inode().fileSize(), isLater ? 1003u : 0u);
+    EXPECT_EQ(Read(*file, 1000, 3), isLater ? "new" : "");
+  }
+}
+
 // The reader's process still uses the file when it is opened anew.
 TEST_F(FilesTest, AnOpenSeesWhatAnotherClientHasWritten) {
   const auto held = Open(READ_WRITE_STREAM);
@@ -156,6 +182,25 @@ TEST_F(FilesTest, WhatIsBeingReadAheadIsNotTakenForWhatWasWrittenSince) {
   reader->seek(1536 << 10);
   ASSERT_EQ(reader->read(got, 7), 7);
   EXPECT_EQ(std::string_view(got, 7), "changed");
+}
+
+TEST_F(FilesTest, ASeekCountsAlsoWhileAnotherThreadReads) {
+  ASSERT_EQ(Write(*Open(OUTPUT_STREAM), 0, Bytes(1000)), 1000);
+  const auto file = Open(INPUT_STREAM);
+  std::promise<void> asked, released;
+  Fail(FileReadMCProc, {.after = [&](standin::Call&) {
+         asked.set_value();
+         released.get_future().wait();
+       }});
+  std::jthread reader([&] {
+    char got[10];
+    EXPECT_EQ(file->read(got, sizeof got), 10);
+  });
+  asked.get_future().wait();
+  file->seek(500);
+  released.set_value();
+  reader.join();
+  EXPECT_EQ(file->curPos(), 500u);
 }
 
 TEST_F(FilesTest, RemembersWhatWasReadAnywhere) {

@@ -57,8 +57,9 @@ Task<int> SyncChunks(Op& op, const Inode& inode, AttrMsg* sum, const Sync* sync)
 void Fold(const AttrMsg& part, bool isPrimary, AttrMsg* whole) {
   if (part.has_lblocks()) whole->set_lblocks(whole->lblocks() + part.lblocks());
   if (part.has_nblocks()) whole->set_nblocks(whole->nblocks() + part.nblocks());
-  if (part.has_size() && !(isPrimary && whole->has_size())) {
-    whole->set_size(whole->size() + part.size());
+  // A chunk tells its own size. The file's own fid tells that of all, with holes and its own bytes.
+  if (part.has_size()) {
+    whole->set_size(isPrimary ? std::max(whole->size(), part.size()) : whole->size() + part.size());
   }
   if (part.has_mtime() &&
       (!whole->has_mtime() || TimeFromMsg(whole->mtime()) < TimeFromMsg(part.mtime()))) {
@@ -140,7 +141,9 @@ Task<int> ops::SyncFileAndConfirm(Op& op, Inode& inode, SyncOptions options, Att
     };
     if (int err = co_await SyncChunks(op, inode, sum, &sync)) co_return err;
   }
-  if (options.foldAttrs && !inode.fattr(&KivClntFileAttr::dataInPrimaryFid)) respAttr = nullptr;
+  const bool holdsData = inode.fattr(&KivClntFileAttr::dataInPrimaryFid) ||
+                         inode.fattr(&KivClntFileAttr::fileType) == FTFilelet;
+  if (options.foldAttrs && !holdsData) respAttr = nullptr;
   co_return co_await SyncFid(op, primary, primary, options, respAttr);
 }
 

@@ -178,14 +178,18 @@ void Open(uint64_t fs, const char* name, int flags, mode_t mode, uint64_t* fh, C
       return err;
     Located found;
     InodeRef inode;
-    if (flags & O_CREAT) {
-      const int err = CreateIfNew(client, path, static_cast<int>(mode), &found, &inode);
-      if (err != 0 && (err != EEXIST || flags & O_EXCL)) return err;
-    }
     const auto open = [&](const Located& file) {
       return OpenWithRights(file, AccessBitsFor(flags & O_ACCMODE), &inode);
     };
-    if (int err = inode ? 0 : WithStaleRetry(client, path, &found, {}, open)) return err;
+    const int err = AgainIfRemoved([&](bool* isThere) {
+      if (flags & O_CREAT) {
+        const int made = CreateIfNew(client, path, static_cast<int>(mode), &found, &inode);
+        if (made != 0 && (made != EEXIST || flags & O_EXCL)) return made;
+        *isThere = made == EEXIST;
+      }
+      return inode ? 0 : WithStaleRetry(client, path, &found, {}, open);
+    });
+    if (err != 0) return err;
     *fh = HandleOf(new OpenFile(found.client, std::move(inode)));
     return 0;
   });

@@ -68,7 +68,7 @@ Task<int> Fidmap::GetFidForOffset(Op& op, const Inode& inode, uint64_t offset, b
   Place place;
   if (!Locate(inode, offset, &place)) {
     *fid = inode.primaryFid_;
-  } else if (sfid && sfid->chunkIdx == place.chunkIdx) {
+  } else if (sfid && sfid->fid.cid != 0 && sfid->chunkIdx == place.chunkIdx) {
     *fid = sfid->fid;
   } else {
     std::lock_guard lock(mtx_);

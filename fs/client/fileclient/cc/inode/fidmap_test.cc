@@ -111,6 +111,9 @@ TEST_F(FidmapTest, RemembersNoHolesInHints) {
   EXPECT_EQ(Find(kChunk, false, &hint), written);
   map.ClearAllEntriesForFid(fid);
   EXPECT_EQ(Find(kChunk, false, &hint), written);  // the hint knows
+  // A Java class may have its numbers begin at 0.
+  SecondaryFid blank{0, {}};
+  EXPECT_NE(Find(ClusterSize, false, &blank), Fid());
 }
 
 TEST_F(FidmapTest, ThreadsShareAnAnswerButNoFailure) {

@@ -93,11 +93,15 @@ uint64_t Inode::set_filesize(uint64_t size) {
 }
 
 void Inode::SetTruncatedSize(uint64_t size) {
-  std::lock_guard lock(sizeLock_);
+  std::unique_lock lock(sizeLock_);
   minSeen_ = std::min({minSeen_, fattr_.fileSize, size});
   ++version_;
   fattr_.fileSize = size;
   if (tier_) ++tier_->epoch;
+  lock.unlock();
+  // What somebody wrote meanwhile has yet to leave, and lets it grow again.
+  uint64_t end;
+  if (MaxBufPosition(&end)) set_filesize(end);
 }
 
 void Inode::SetName(const Fid& parent, std::string name) {

@@ -472,6 +472,30 @@ TEST_F(WriteBackTest, SetsTheTimeOfAccess) {
   EXPECT_EQ(sent[0].creds().gids(0), kGroup);
 }
 
+// A backup puts the time of access back before it closes the file. It is old, so the server wants
+// to hear of reads again.
+TEST_F(WriteBackTest, ATimeOfAccessThatIsSetOutlastsTheReadBeforeIt) {
+  KivClntFileAttr attr = file->fattr();
+  attr.atimeUpdateNeeded = true;
+  file->SetAttrs(attr, true);
+  Fail(SetattrSUProc, Fault::Alter<SetattrResponse>([](auto& reply, auto&) {
+         reply.mutable_attr()->set_atimeupdateneeded(true);
+       }));
+
+  char byte;
+  const iovec into{&byte, 1};
+  bool eof;
+  EXPECT_EQ(client->ReadRPC(*file, 0, {&into, 1}, &eof), 0);
+  KivClntFileAttr old;
+  old.mask = AtimeBit;
+  old.atime = 1'000'000;
+  EXPECT_EQ(client->SetAttr(file->primaryFid_, old), 0);
+  const Fid fid = file->primaryFid_;
+  EXPECT_EQ(client->Close(std::move(file)), 0);
+  EXPECT_EQ(client->GetAttr(fid, &attr), 0);
+  EXPECT_EQ(attr.atime, old.atime);
+}
+
 // A file whose server does not answer holds up no other, and is sent once it does.
 TEST_F(WriteBackTest, WritesWhileAnotherFileIsStuck) {
   constexpr int kBuffers = 100;  // more than there are threads, or are sent at a time

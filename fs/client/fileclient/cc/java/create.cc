@@ -2,6 +2,7 @@
 #include "fs/client/fileclient/cc/java/call.h"
 #include "fs/client/fileclient/cc/java/held.h"
 #include "fs/client/fileclient/cc/openfile/locate.h"
+#include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/client/fileclient/cc/openfile/path_operations.h"
 #include "fs/proto/common.pb.h"
 
@@ -64,7 +65,7 @@ struct IfThere {
 
 // EEXIST also tells of a file that was there and is opened.
 int CreateByPath(const PathScope& scope, const std::string& path, const MkdirOptions& options,
-                 bool createParent, IfThere ifThere, InodeRef* file) {
+                 bool createParent, IfThere ifThere, bool* isThere, InodeRef* file) {
   KivClient& client = *scope.client;
   Located parent;
   const int err = TwiceIfStale(parent, [&] {
@@ -83,6 +84,7 @@ int CreateByPath(const PathScope& scope, const std::string& path, const MkdirOpt
     return now.fid == parent.fid ? EEXIST : ESTALE;
   });
   if (err == EEXIST && *file && ifThere.opens) {
+    *isThere = true;
     const int refused = OpenToWrite(client, ifThere.empties, file);
     return refused != 0 ? refused : EEXIST;
   }
@@ -136,8 +138,11 @@ KIVO_NATIVE(jlong, Java_com_kivo_fs_jni_KivoClient_create, jobject, jlong clntPt
                                "Create failed, invalid path, NULL string");
   InodeRef file;
   call.As(userInfo).Run([&] {
-    return CreateByPath(call.scope(), path, OptionsOf(mask, mode, blockSize), createParent,
-                        {.opens = append || overwrite, .empties = overwrite != 0}, &file);
+    return AgainIfRemoved([&](bool* isThere) {
+      return CreateByPath(call.scope(), path, OptionsOf(mask, mode, blockSize), createParent,
+                          {.opens = append || overwrite, .empties = overwrite != 0}, isThere,
+                          &file);
+    });
   });
   return HandleFor(call, std::move(file));
 }

@@ -445,6 +445,16 @@ TEST_F(NamespaceTest, RenamedAndHiddenFilesKeepTheirUsers) {
     EXPECT_EQ(Find(name, {.start = &b}), newer);
     EXPECT_EQ(client->Unlink(b, name), 0);
   }
+
+  // So it does when somebody else was faster, and this user may not look for the directory.
+  const Fid newer = MakeFile(b, "name");
+  client->RemovePathFromDirentCache("/.kivo_phantom_files_dir");
+  Fail(RenameProc, Fault::Status(ENOENT));
+  Fail(PathWalkPlusProc, Fault::Status(EACCES));
+  Fail(MkdirSUProc, Fault::Status(EACCES));
+  Fid hiddenIn;
+  EXPECT_EQ(client->MakeHidden(b, newer, "name", &hiddenIn), ENOENT);
+  EXPECT_EQ(Find("name", {.start = &b}), newer);
 }
 
 TEST_F(NamespaceTest, AttributesChangeAsAsked) {

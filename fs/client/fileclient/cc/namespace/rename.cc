@@ -64,10 +64,14 @@ Task<int> ops::MakeHidden(Op& op, Fid parent, Fid file, std::string_view name, F
     err = co_await Rename(op, parent, *directory, name, hidden, ask, file);
   }
   if (err == ESTALE || err == ENOENT) {  // the directory may be another one by now
-    err = co_await GetPhantomFilesDirFid(op, file, directory);
-    itab.SetPhantomDir(file.cid, err == 0 ? *directory : Fid());
-    if (err != 0) *directory = parent;
-    err = co_await Rename(op, parent, *directory, name, hidden, ask, file);
+    const Fid tried = *directory;
+    const int lacking = co_await GetPhantomFilesDirFid(op, file, directory);
+    itab.SetPhantomDir(file.cid, lacking == 0 ? *directory : Fid());
+    if (lacking != 0) *directory = parent;
+    // ENOENT may also mean that the name has gone: a newer file that has it by now stays.
+    if (lacking != 0 ? err == ESTALE : *directory != tried) {
+      err = co_await Rename(op, parent, *directory, name, hidden, ask, file);
+    }
   }
   if (err == 0) {
     UnlinkWithLastUser(op, file, *directory, hidden);

@@ -65,6 +65,7 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
   uint64_t oldSize = 0;
   if (inUse) {
     (void)co_await inUse->SendBuffers(op);
+    if (mask & AtimeBit) (void)co_await inUse->FlushAtimeUpdates(op);  // or it would undo this one
     oldSize = inUse->fileSize();
     if (resizes) inUse->SetTruncatedSize(attr.fileSize);
   }
@@ -79,7 +80,10 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
   // those past the new end.
   if (mask & (ModeBit | UserBit | GroupBit | CompositePolicyIdBit)) itab.IncrementVersion(fid, 0);
   if (err != 0) {
-    if (resizes && inUse && inUse->fileSize() == attr.fileSize) inUse->SetTruncatedSize(oldSize);
+    if (resizes && inUse) {
+      if (inUse->fileSize() == attr.fileSize) inUse->SetTruncatedSize(oldSize);
+      inUse->set_filesize(oldSize);  // also if a write has made it grow meanwhile
+    }
     itab.Invalidate(fid, /*force=*/true);
     KTRACE(Client, Err, "Setattr failed, error %s(%d), Fid %s", STRERROR(err), err,
            fid.Text().c_str());
@@ -92,6 +96,8 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
     co_return co_await GetAttr(op, fid, retAttr);
   }
   itab.Changed(fid, {response.attr(), asked}, resizes);
+  // Only the server can tell whether what was written meanwhile came before or after the cut.
+  if (resizes && inUse && inUse->fileSize() != attr.fileSize) itab.Invalidate(fid, /*force=*/true);
   if (retAttr) {
     GetAttrFromMsg(response.attr(), retAttr);
     retAttr->fid = fid;

@@ -100,7 +100,7 @@ tSize InodePlus::read(void* into, tSize length) {
   Turns::Place place(stream_);
   Op op(*client_);
   if (int err = op.Wait(place.Wait(op))) return Fail(err);
-  const uint64_t start = curPos_;
+  uint64_t start = curPos_;
   if (start != lastEnd_) streak_ = 0;
   tSize done = 0;
   while (done < length) {
@@ -112,7 +112,7 @@ tSize InodePlus::read(void* into, tSize length) {
     streak_ += got;
     lastEnd_ = start + done;
   }
-  curPos_ = start + done;
+  curPos_.compare_exchange_strong(start, start + done);  // a seek meanwhile counts
   return done;
 }
 
@@ -213,7 +213,7 @@ Task<int> InodePlus::Write(Op& op, Turns::Place* place, uint64_t position,
     KTRACE(LibHdfsApiSupport, Err, "write failed, file %s, error: %s(%d)", inode_->name().c_str(),
            STRERROR(taken), -taken);
   } else if (place) {
-    curPos_ = position + taken;
+    curPos_.compare_exchange_strong(position, position + taken);
   }
   co_return taken;
 }

@@ -57,7 +57,7 @@ int Locate(const PathScope& scope, std::string_view path, Located* found,
     found->attr = {};
     const int err = there.LookupFid(name, &found->fid, attr, trail,
                                     {.resolveLast = options.resolveLast,
-                                     .skipCache = options.skipCache,
+                                     .skipCache = options.skipCache || found->wasStale,
                                      .maxChain = options.maxChain});
     if (err != 0 || !attr || attr->valid) return err;
     const int failed = there.GetAttr(found->fid, attr);

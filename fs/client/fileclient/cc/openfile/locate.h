@@ -23,6 +23,7 @@ struct Located {
   std::string path;  // there
   Fid fid;
   KivClntFileAttr attr;
+  bool wasStale = false;  // what was remembered of the path: the servers are asked for every name
 };
 
 inline bool InSameCluster(const Located& a, const Located& b) {
@@ -60,12 +61,14 @@ inline bool LeadsNowhere(int err) {
 }
 
 // Names are remembered for a while. When it turns out that the file behind one is gone, the path is
-// forgotten and all done once more, from the look-up on.
+// forgotten and all done once more, from the look-up on. That asks the servers: names behind a
+// symbolic link, or behind "..", can't be forgotten by the path.
 template <class Attempt>
-[[nodiscard]] int TwiceIfStale(const Located& found, Attempt attempt) {
+[[nodiscard]] int TwiceIfStale(Located& found, Attempt attempt) {
   const int err = attempt();
   if ((err != ESTALE && err != ENOENT) || !found.client) return err;
   found.client->DeletePathFromCache(found.path);
+  found.wasStale = true;
   return attempt();
 }
 

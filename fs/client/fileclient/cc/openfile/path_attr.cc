@@ -44,7 +44,15 @@ int setattr(const PathScope& scope, const std::string& path, const KivClntFileAt
 
 int truncate(const PathScope& scope, const std::string& path, uint64_t newsize) {
   Located file;
-  if (int err = Locate(scope, path, &file, {.skipCache = true})) {
+  int err = Locate(scope, path, &file, {.skipCache = true});
+  // One that was closed without a flush is in use until its last bytes have left. If they were
+  // refused, it is shorter than it seemed.
+  if (InodeRef used = err == 0 ? file.client->itab_->Lookup(file.fid) : InodeRef()) {
+    (void)used->FlushBuffers();
+    used.Reset();
+    err = Locate(scope, path, &file, {.skipCache = true});
+  }
+  if (err != 0) {
     if (IsFailure(scope, err)) {
       KTRACE(LibHdfsApiSupport, Err, "truncate: File %s, LookupFid rpc error = %d", path.c_str(),
              err);
@@ -71,7 +79,7 @@ int truncate(const PathScope& scope, const std::string& path, uint64_t newsize) 
   KivClntFileAttr change;
   change.mask = TruncateBit;
   change.fileSize = newsize;
-  const int err = file.client->SetAttr(file.fid, change);
+  err = file.client->SetAttr(file.fid, change);
   if (err != 0) {
     KTRACE(LibHdfsApiSupport, Err, "Truncate to size %llu failed for %s with error %d",
            static_cast<unsigned long long>(newsize), file.fid.Text().c_str(), err);

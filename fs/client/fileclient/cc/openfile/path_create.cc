@@ -14,7 +14,10 @@ int mkdirs(const PathScope& scope, const std::string& path, const MkdirOptions& 
   made.path = path;
   const auto make = [&] {
     std::string parent, leaf;
-    if (SplitPath(made.path, &parent, &leaf) != 0) parent = made.path;
+    if (SplitPath(made.path, &parent, &leaf) != 0) {  // the root, or it ends in "." or ".."
+      parent = made.path;
+      leaf.clear();
+    }
     return made.client->TraverseAndCreateDirs(parent, leaf, options, createParent, &made.fid);
   };
   int err = TwiceIfStale(made, make);

@@ -29,14 +29,22 @@ Piece FirstPiece(const KivClntFileAttr& file, uint64_t start, uint64_t left, boo
   return {inChunk, ClusterSize};
 }
 
-int FindServers(KivClient& client, uint32_t cid, Block* block) {
-  return client.cidCache_->GetHostsPortsForCid(cid, &block->hosts, &block->ports, &block->master,
-                                               &block->masterPort);
+// Any copy can be read from: a missing master is no error. It clears *hasMasters, and no other is
+// asked for, as each such question would go to the location service.
+int FindServers(KivClient& client, uint32_t cid, bool* hasMasters, Block* block) {
+  CidCache& cache = *client.cidCache_;
+  if (*hasMasters) {
+    const int err = cache.GetHostsPortsForCid(cid, &block->hosts, &block->ports, &block->master,
+                                              &block->masterPort);
+    if (err != ENODEV) return err;
+    *hasMasters = false;
+  }
+  return cache.GetHostsPortsForCid(cid, &block->hosts, &block->ports, nullptr, nullptr);
 }
 
 // Completes a block by a byte of it.
 int Describe(KivClient& client, const Inode& inode, uint64_t where, bool needDiskBlocks,
-             Block* block) {
+             bool* hasMasters, Block* block) {
   if (block->fid.cid == 0) {
     if (int err = client.fidmap_->GetFidForOffset(inode, where, !Fidmap::IsUpdate, &block->fid)) {
       KTRACE(LibHdfsApiSupport, Err, "getBlockInfo failed for file %s, could not get fidmap",
@@ -44,9 +52,11 @@ int Describe(KivClient& client, const Inode& inode, uint64_t where, bool needDis
       return err;
     }
   }
-  if (int err = block->fid.cid != 0 ? FindServers(client, block->fid.cid, block) : 0) return err;
+  if (block->fid.cid != 0) {
+    if (int err = FindServers(client, block->fid.cid, hasMasters, block)) return err;
+  }
   if (block->hosts.empty()) {
-    const int err = FindServers(client, inode.primaryFid_.cid, block);
+    const int err = FindServers(client, inode.primaryFid_.cid, hasMasters, block);
     if (err != 0)
       KTRACE(LibHdfsApiSupport, Err,
              "getBlockInfo failed for file %s, could not get primary's fidmap",
@@ -75,12 +85,14 @@ int BlocksOfRange(KivClient& client, const Inode& inode, uint64_t start, uint64_
   if (isRegular && start >= file.fileSize && !hasFirstBlock) return ENODATA;
 
   bool isNameOnly = start < ClusterSize && !file.dataInPrimaryFid;
+  bool hasMasters = true;
   while (blocks->size() < kMaxBlocks) {
     const Piece piece = FirstPiece(file, start, left, usePrimaryFid);
     Block& block = blocks->emplace_back(Block{start, piece.length});
     block.isNameOnly = isNameOnly;
     if (isNameOnly || !isRegular) block.fid = inode.primaryFid_;
-    if (int err = Describe(client, inode, piece.where, options.needDiskBlocks, &block)) return err;
+    if (int err = Describe(client, inode, piece.where, options.needDiskBlocks, &hasMasters, &block))
+      return err;
     if (!isRegular) return 0;
     if (std::exchange(isNameOnly, false)) continue;
     start += piece.length;

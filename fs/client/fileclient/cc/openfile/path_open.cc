@@ -58,8 +58,9 @@ int MakeInParent(const ClientLease& client, const std::string& path, const KivCl
   });
 }
 
-int create(const ClientLease& client, const std::string& path, hdfsStreamType type,
-           const CreateOptions& options, std::unique_ptr<InodePlus>* file) {
+static int CreateOrOpen(const ClientLease& client, const std::string& path, hdfsStreamType type,
+                        const CreateOptions& options, bool* isThere,
+                        std::unique_ptr<InodePlus>* file) {
   KivClntFileAttr wanted;
   wanted.mode = options.mode;
   wanted.chunkSize = options.chunkSize;
@@ -81,6 +82,7 @@ int create(const ClientLease& client, const std::string& path, hdfsStreamType ty
   }
   if (err != EEXIST) return err;
 
+  *isThere = true;
   inode.Reset();
   Located found;
   return WithStaleRetry(client, path, &found, {.skipCache = true}, [&](const Located& located) {
@@ -95,6 +97,12 @@ int create(const ClientLease& client, const std::string& path, hdfsStreamType ty
     file->reset();
     return err;
   });
+}
+
+int create(const ClientLease& client, const std::string& path, hdfsStreamType type,
+           const CreateOptions& options, std::unique_ptr<InodePlus>* file) {
+  return AgainIfRemoved(
+      [&](bool* isThere) { return CreateOrOpen(client, path, type, options, isThere, file); });
 }
 
 }  // namespace kivo::fs

@@ -1,6 +1,7 @@
 // Opens files by path.
 #pragma once
 
+#include <cerrno>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -27,6 +28,19 @@ struct CreateOptions {
                          const CreateOptions& options, std::unique_ptr<InodePlus>* file);
 
 // ---- Their steps
+
+// Makes or opens a file, and does so again if one that was there is removed before it is opened:
+// then it can be made. `attempt` sets its argument when it finds the file there.
+template <class Attempt>
+[[nodiscard]] int AgainIfRemoved(Attempt attempt) {
+  constexpr int kRounds = 3;  // a symbolic link to nothing is always there
+  for (int round = 1;; ++round) {
+    bool isThere = false;
+    const int err = attempt(&isThere);
+    const bool isRemoved = isThere && (err == ENOENT || err == ESTALE);
+    if (!isRemoved || round == kRounds) return err;
+  }
+}
 
 // Opens a regular file, if the user has these AccessBits.
 [[nodiscard]] int OpenWithRights(const Located& found, int accessBits, InodeRef* inode);

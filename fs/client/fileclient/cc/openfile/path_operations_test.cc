@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/openfile/locate.h"
 #include "fs/client/fileclient/cc/openfile/path_open.h"
 #include "fs/common/errors.h"
+#include "fs/proto/diva.pb.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/cluster/bare_user.h"
 #include "testing/cluster/kivo_home.h"
@@ -78,13 +79,26 @@ TEST_F(PathOperations, ANewFileGetsTheDirectoriesItNeeds) {
     EXPECT_EQ(lookupattr(client, made, &found), 0);
     EXPECT_EQ(found.attr.mode & 0777, mode) << made;
   }
+  // The directory of "./file", when the working directory is not there yet.
+  for (const char* path : {"/c/./file", "/d/e/../file"}) {
+    EXPECT_EQ(create(client, path, INPUT_STREAM, {}, &file), 0) << path;
+  }
+  EXPECT_EQ(mkdirs(client, "/d/e/..", {}), 0);
+
   // Somebody else puts another directory in its place.
   ClientLease other;
   ASSERT_EQ(connectCluster("near", 0, &other, {.newInstance = true}), 0);
-  ASSERT_EQ(remove(other, "/a", true), 0);
-  ASSERT_EQ(mkdirs(other, "/a/b", {}), 0);
-  Write("/a/b/file", "new");
-  EXPECT_EQ(near.Contents("/a/b/file"), "new");
+  ASSERT_EQ(createSymlink(client, "/a", "/link", true, {}), 0);
+  for (const std::string directory : {"/a/b", "/a/b/", "/link/b", "/kivo/../a/b"}) {
+    std::vector<KivClntFileAttr> entries;
+    for (const size_t there : {0, 1}) {
+      ASSERT_EQ(remove(other, "/a", true), 0);
+      ASSERT_EQ(mkdirs(other, "/a/b", {}), 0);
+      if (there) Write(directory + "/file", "new");
+      EXPECT_EQ(readdirplus(client, directory, {}, &entries), 0) << directory;
+      EXPECT_EQ(entries.size(), there) << directory;
+    }
+  }
 }
 
 // Another client puts something else in the place of what this one remembers.
@@ -146,6 +160,29 @@ TEST_F(PathOperations, NoFileIsHarmedInPlaceOfAnother) {
   replace("/c/d/file", "/c");
   EXPECT_EQ(removeRecursive(client, "/c/d"), 0);
   EXPECT_EQ(near.Contents("/c.1/d/file"), "old");
+}
+
+TEST_F(PathOperations, AFileIsCutOnceNobodyHasItOpen) {
+  std::unique_ptr<InodePlus> file;
+  ASSERT_EQ(create(client, "/file", OUTPUT_STREAM, {}, &file), 0);
+  EXPECT_EQ(file->write("cont", 4), 4);
+  EXPECT_EQ(truncate(client, "/file", 3), EBUSY);
+  EXPECT_EQ(file->write("ents", 4), 4);
+  EXPECT_EQ(file->closeFile(/*flush=*/false), 0);
+  EXPECT_EQ(truncate(client, "/file", 6), 0);
+  EXPECT_EQ(near.Contents("/file"), "conten");
+
+  // What never arrived is no part of it: no zeros take its place, and a full volume can be freed.
+  const auto cutAfter = [&](int refusal, uint64_t size) {
+    EXPECT_EQ(create(client, "/file", OUTPUT_STREAM, {.keepContents = true}, &file), 0);
+    near.Inject(FileServerProgramId, FileWriteMCProc, Fault::Status(refusal));
+    EXPECT_EQ(file->pwrite(6, "lost", 4), 4);
+    EXPECT_EQ(file->closeFile(/*flush=*/false), 0);
+    return truncate(client, "/file", size);
+  };
+  EXPECT_EQ(cutAfter(EPERM, 8), EPERM);
+  EXPECT_EQ(cutAfter(ENOSPC, 3), 0);
+  EXPECT_EQ(near.Contents("/file"), "con");
 }
 
 TEST_F(PathOperations, APathLeadsToWhatIsThereNow) {
@@ -270,12 +307,31 @@ TEST_F(PathOperations, EveryChunkOfAFileHasItsHosts) {
   EXPECT_EQ(getBlockInfo(client, "/file", 200'000, 1, {}, &blocks), ENODATA);
   EXPECT_EQ(getBlockInfo(client, "/", 5, 10, {}, &blocks), 0);
   EXPECT_EQ(blocks.size(), 1);
+
+  near.Inject(DivaProgramId, diva::ContainerLookupProc,
+              Fault::Alter<diva::ContainerLookupResponse>(
+                  [](auto& reply, auto&) { reply.mutable_containers(0)->clear_mserver(); }),
+              StandInCluster::kAlways);
+  ClientLease other;
+  ASSERT_EQ(connectCluster("near", 0, &other, {.newInstance = true}), 0);
+  EXPECT_EQ(getBlockInfo(other, "/file", 0, 200'000, {}, &blocks), 0);
+  for (const Block& block : blocks) EXPECT_EQ(block.hosts.size(), 1) << "to read takes no master";
+  const uint64_t lookups = near.calls(DivaProgramId, diva::ContainerLookupProc);
+  EXPECT_EQ(getBlockInfo(other, "/file", 0, 200'000, {}, &blocks), 0);
+  EXPECT_EQ(near.calls(DivaProgramId, diva::ContainerLookupProc), lookups + 1);
 }
 
 TEST_F(PathOperations, ADirectoryIsNotOpened) {
   std::unique_ptr<InodePlus> file;
   EXPECT_EQ(open(client, "/kivo", INPUT_STREAM, &file), EINVAL);
   EXPECT_EQ(create(client, "/kivo", OUTPUT_STREAM, {}, &file), EISDIR);
+}
+
+TEST_F(PathOperations, AFileThatGoesJustWhenItIsToBeOverwrittenIsMadeAnew) {
+  Write("/file", "old");
+  near.Inject(standin::kFileServers, PathWalkPlusProc, Fault::Status(ENOENT), 2);
+  Write("/file", "new");
+  EXPECT_EQ(near.Contents("/file"), "new");
 }
 
 TEST_F(PathOperations, OverwritingAnEmptyFileChangesItsTime) {

@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/call/user_names.h"
 #include "fs/client/fileclient/cc/openfile/client_registry.h"
 #include "fs/common/cluster/clustertable.h"
+#include "fs/common/host_users.h"
 #include "fs/common/trace/trace.h"
 #include "fs/common/words.h"
 
@@ -67,7 +68,16 @@ int normalize(std::string* path) {
 }
 
 std::string getWorkingDirectory() {
+  {
+    std::lock_guard lock(workingDirMutex);
+    if (!WorkingDir().empty()) return WorkingDir();
+  }
+  // A Java client has started the process. The host tells the name, as when a C program connects:
+  // where paths begin must not depend on whether the cluster answers.
+  HostUser user;
+  if (FindHostUser(getuid(), &user) != 0) user.name = std::to_string(getuid());
   std::lock_guard lock(workingDirMutex);
+  if (WorkingDir().empty()) WorkingDir() = "/user/" + user.name;
   return WorkingDir();
 }
 

@@ -22,7 +22,8 @@ std::optional<std::string> getTablePath(std::string_view tableName);
 // Drops doubled slashes, and one at the end. EINVAL for an empty path.
 [[nodiscard]] int normalize(std::string* path);
 
-// The directory in which relative paths begin. $USERNAME stands for the process's user in it.
+// The directory in which relative paths begin, at first /user/$USERNAME. $USERNAME stands for
+// the process's user.
 std::string getWorkingDirectory();
 [[nodiscard]] int setWorkingDirectory(const std::string& path);
 

@@ -23,6 +23,7 @@ TEST(Paths, AreTakenOutOfWhatCallersGive) {
 
 TEST(Paths, BeginInTheWorkingDirectory) {
   const std::string user = apiCommonGetUserName(getuid());
+  EXPECT_EQ(getWorkingDirectory(), "/user/" + user);
   EXPECT_EQ(setWorkingDirectory("/user/$USERNAME/$USERNAME"), 0);
   EXPECT_EQ(getWorkingDirectory(), "/user/" + user + "/" + user);
   EXPECT_EQ(setWorkingDirectory("/user/u1"), 0);
