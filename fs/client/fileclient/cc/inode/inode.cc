@@ -60,7 +60,10 @@ void Inode::AttrsChanged(uint64_t oldSize, uint64_t oldMtime, bool touch, uint64
   // The server doesn't know yet of what is on its way, and may not have known what has arrived
   // since it was asked.
   if (HasWrittenSince(asked)) fattr_.fileSize = std::max(fattr_.fileSize, oldSize);
-  if (tier_ && (fattr_.fileSize != oldSize || fattr_.mtime != oldMtime)) ++tier_->epoch;
+  if (tier_ && (fattr_.fileSize != oldSize || fattr_.mtime != oldMtime)) {
+    ++tier_->epoch;
+    isOffloaded_ = false;  // what is new is on the file servers, and needs no gateway
+  }
   if (touch) lastTouched_ = NowSecs();
 }
 

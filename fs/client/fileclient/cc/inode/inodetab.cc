@@ -309,7 +309,10 @@ void InodeTab::UpdateFattrATimeUpdateNeeded(const Fid& fid, const AttrMsg& messa
 
 void InodeTab::IncrementVersion(const Fid& fid, uint64_t changedFrom) {
   std::shared_lock lock(itabMtx_);
-  if (Inode* inode = Find(fid)) inode->incrVersion(std::min(changedFrom, inode->fileSize()));
+  Inode* inode = Find(fid);
+  if (!inode) return;
+  inode->OutdateTieredTokens();
+  inode->incrVersion(std::min(changedFrom, inode->fileSize()));
 }
 
 Task<int> InodeTab::FlushBuffers(Op& op, Fid fid) {

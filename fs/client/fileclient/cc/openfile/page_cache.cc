@@ -51,7 +51,8 @@ Task<int> PageRun::Fill(Op& op, Inode& inode) {
     const std::span<const iovec> into = cut.empty() ? pages.vecs() : cut;
     const int got = co_await ReadLatest(op, inode, start, into, &version, options);
     if (!std::exchange(lost, false) || op.IsStopped()) {
-      if (got < 0) KTRACE(Client, Err, "StartOff %lu readSize %zu error %d", start, size, got);
+      if (got < 0 && !op.IsStopped())
+        KTRACE(Client, Err, "StartOff %lu readSize %zu error %d", start, size, got);
       valid = std::max(0, got);
       fetchedAt = NowMillis();
       co_return got;

@@ -29,7 +29,7 @@ Task<int> CheckBackend(Op& op, TieredChunk chunk, Fid fid, BackendAttrs::Attr* a
     const GetAttrOptions options{.forceSoftMount = chunk.ecStripeletSize != 0};
     if (int err = co_await ops::GetAttr(op, fid, &told, options)) {
       KTRACE(Client, Debug, "DoGetAttr failed for backend fid %s err %d", fid.Text().c_str(), err);
-      state.offline.MarkContainerOffline(fid.cid);
+      if (!op.IsStopped()) state.offline.MarkContainerOffline(fid.cid);
       co_return PositiveCode(err);
     }
     *attr = {told.nblocks, told.fileSize, told.wireSecurityEnabled};
@@ -155,7 +155,11 @@ Task<int> ops::TieredFragRead(Op& op, TieredChunk chunk, FragRange range, bool c
                   .tieredTokenExpiryTime = range.cluster->scan->accessTokenExpiryTime}};
   const int got = co_await ReadFid(op, read, into);
   if (got < 0) co_return -got;
-  if (lblocks * BlockSize < chunk.ecStripeletSize) co_return EFAULT;
+  if (lblocks * BlockSize < chunk.ecStripeletSize) {
+    attr.nblocks = lblocks;  // it is being rebuilt since CheckBackend has asked
+    chunk.state->backends.Add(range.frag.fid, attr);
+    co_return ENOENT;
+  }
   if (static_cast<uint32_t>(got) == range.frag.length) co_return 0;
   co_return eof ? EFAULT : EIO;
 }

@@ -66,6 +66,7 @@ Task<int> ops::SendReqToTIRNGw(Op& op, Fid fid, uint16_t procedure,
       procedure | (data.iovSetup || !data.replyData.empty() ? kRpcNeverTimesOut : 0);
   bool hasMoved = false, hasNewLeave = false;
   for (int resends = 0;;) {
+    if (op.IsStopped()) co_return ECANCELED;
     response->Clear();
     (void)co_await op.RenewCredentials(creds);
     int err =

@@ -51,7 +51,9 @@ class ChunkRead {
   // EFAULT when the file is no longer what the client knows of it.
   Task<int> TieredChunkRead(Op& op) {
     const uint32_t length = count_;
-    int rescans = (offset_ % ClusterSize + length + ClusterSize - 1) / ClusterSize + 1;
+    // The tier may take one cluster after the other, and then refuse the token for each.
+    int purges = (offset_ % ClusterSize + length + ClusterSize - 1) / ClusterSize + 1;
+    int refusals = purges;
     while (true) {
       if (int err = co_await ops::FetchTieredTokens(op, chunk_, offset_, &run_)) co_return err;
       inode_.isOffloaded_ = true;
@@ -63,7 +65,13 @@ class ChunkRead {
 
       bool isRefused = false;
       int err = co_await ReadOthers(op);
-      if (err == 0) err = co_await ReadStored(op, rescans-- > 0 ? &isRefused : nullptr);
+      if (err == kErrTieredVolume) {
+        TieredTokenInvalidate(op);
+        if (purges-- <= 0) co_return EFAULT;
+        tokens_.clear();
+        continue;
+      }
+      if (err == 0) err = co_await ReadStored(op, refusals-- > 0 ? &isRefused : nullptr);
       if (err == EFAULT) TieredTokenInvalidate(op);
       if (err == 0) chunk_.state->tokens.CountServed(op, chunk_.fid, offset_ / ClusterSize, length);
       if (!isRefused) co_return err;
@@ -107,7 +115,7 @@ class ChunkRead {
                                      .forceRemote = options_.forceRemote,
                                      .forceSoftMount = options_.forceSoftMount}};
       const int got = co_await ops::ReadFid(op, read, into);
-      if (got < 0) co_return got == -kErrTieredVolume || got == -ESTALE ? EFAULT : -got;
+      if (got < 0) co_return got == -ESTALE ? EFAULT : -got;
       const uint32_t end = token.at + length;
       const uint32_t arrived = token.at + got;
       const uint32_t sure = std::clamp<uint64_t>(sureLength_, arrived, end);
@@ -129,7 +137,7 @@ class ChunkRead {
         continue;
       }
       const int err = co_await TieredDataRead(op, strategy);
-      if (err == 0 || err == EFAULT) co_return err;
+      if (err == 0 || err == EFAULT || op.IsStopped()) co_return err;
       KTRACE(Client, Debug, "TieredChunkRead: TieredDataRead failed! state %d err %d", state, err);
       if (err == EACCES) TieredTokenInvalidate(op);
       if (err == EACCES && isRefused) {
@@ -305,6 +313,7 @@ Task<int> Tiering::ReadTiered(Op& op, Inode& inode, uint64_t startOff,
     const uint64_t before = done;
     int err = co_await ReadPieces(op, inode, startOff, buffers, options, &done);
     if (err == 0) break;
+    if (op.IsStopped()) co_return -ECANCELED;
     if (err == EFAULT || err == ESTALE) {
       if (done != before) numTries = 1;  // each run of a long read may have moved
       const int failure = co_await HandleEFaultError(op, inode, startOff + done, options.hint);

@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "fs/client/fileclient/cc/base/backoff.h"
 #include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/inode/fidmap.h"
 #include "fs/client/fileclient/cc/tier/test_tier.h"
@@ -204,6 +205,28 @@ TEST_P(TieredRead, TurnsToTheGatewayWhileTheBackendIsDown) {
   EXPECT_EQ(TakeLog(), "b4");
 }
 
+TEST_P(TieredRead, TurnsToTheGatewayWhileStripeletsAreRebuilt) {
+  Enable({.erasureCoded = true});
+  const std::string bytes = SomeBytes(3 << 20);
+  file = Create("/f", 0, bytes);
+  tier.Offload("/f");
+  EXPECT_BYTES(Read(GetParam(), file->inode(), 0, bytes.size()), bytes);
+  const auto shrink = [](ReadFileResponse& reply, auto&) { reply.set_lblocks(3); };
+  cluster.Inject(kFileServers, FileReadMCProc, Fault::Alter<ReadFileResponse>(shrink),
+                 cluster.kAlways);
+  EXPECT_BYTES(Read(GetParam(), file->inode(), 0, bytes.size()), bytes);
+}
+
+TEST_P(TieredRead, NeedsNoGatewayForWhatWasWrittenSince) {
+  Offloaded();
+  EXPECT_BYTES(ReadAll(), contents);
+  tier.gateway(0).StopAndWait();
+  const uint64_t end = kStart + contents.size();
+  EXPECT_EQ(file->pwrite(end, "mine", 4), 4u);
+  EXPECT_EQ(file->flushBuffers(), 0);
+  EXPECT_EQ(Read(GetParam(), file->inode(), end, 9), "mine");
+}
+
 TEST_P(TieredRead, GetsNewTokens) {
   Offloaded({.tokenMillis = 100'000});
   EXPECT_BYTES(ReadAll(), contents);
@@ -312,6 +335,17 @@ TEST_P(TieredRead, AsksForTheBytesWhereAScanTellsNothingButThatThereIsMore) {
   EXPECT_BYTES(ReadAll(), contents);
 }
 
+TEST_P(TieredRead, FollowsATierThatTakesOneClusterAfterTheOther) {
+  Enable();
+  file = Create("/f", kStart, contents);
+  uint64_t next = kFirst;
+  const auto take = [&](auto&) { tier.Offload("/f", next++, 1); };
+  cluster.Inject(kFileServers, FileClusterScanProc, {0, take}, cluster.kAlways);
+  cluster.Inject(kGateways, GetVcdLocationsProc, {0, [&](auto&) { tier.RevokeTokens(); }}, 6);
+  tier.Offload("/f", next++, 1);
+  EXPECT_BYTES(ReadAll(), contents);
+}
+
 TEST_P(TieredRead, SeesHolesThatThisClientPunchesAndFilesByName) {
   Offloaded();
   EXPECT_BYTES(ReadAll(), contents);
@@ -332,7 +366,7 @@ TEST_P(TieredRead, SeesHolesThatThisClientPunchesAndFilesByName) {
   EXPECT_TRUE(opened);
 }
 
-TEST_P(TieredRead, SeesWhatAnotherClientAppends) {
+TEST_P(TieredRead, SeesWhatAnotherClientWrites) {
   Offloaded();
   EXPECT_BYTES(ReadAll(), contents);
   const std::shared_ptr<KivClient> other = OpenTestClient();
@@ -344,6 +378,12 @@ TEST_P(TieredRead, SeesWhatAnotherClientAppends) {
   client->isFuseClient_ = true;  // and its daemon has learnt of the new size
   const size_t size = contents.size() + more.size();
   EXPECT_BYTES(Read(GetParam(), file->inode(), kStart, size), contents + more);
+
+  // And what was there. One daemon tells the other, which calls this.
+  ASSERT_EQ(theirs->pwrite(kStart, more.data(), ClusterSize), ClusterSize);
+  ASSERT_EQ(theirs->flushBuffers(), 0);
+  client->itab_->IncrementVersion(file->inode().primaryFid_, 0);
+  EXPECT_BYTES(ReadCluster(0), more.substr(0, ClusterSize));
 }
 
 TEST_P(TieredRead, ScansOnceForAllReadersOfARun) {
@@ -443,6 +483,21 @@ TEST_P(TieredRead, NoCloseWaitsForWhatIsReadAhead) {
   file.reset();
   client.reset();
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
+TEST_F(TierTest, AReadThatIsStoppedBlamesNoServer) {
+  Enable();
+  const File file = Create("/f", 0, "bytes");
+  tier.Offload("/f");
+  EXPECT_EQ(Read(false, file->inode(), 0, 9), "bytes");
+  clock.Advance(std::chrono::seconds(3));  // the backend is asked about its file again
+  {
+    const std::atomic<bool> stop = true;
+    const StopsWith ends(&stop);
+    EXPECT_EQ(Read(false, file->inode(), 0, 9), "error -125");
+  }
+  EXPECT_EQ(Read(false, file->inode(), 0, 9), "bytes");
+  EXPECT_EQ(cluster.calls(kGateways, VcdDataReadProc), 0);
 }
 
 TEST_F(TierTest, AVolumeThatTheDivaIsSilentAboutHoldsUpNoOther) {
