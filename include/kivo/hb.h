@@ -254,7 +254,7 @@ typedef enum {
 HBaseLogLevel hb_log_get_level(void);
 void hb_log_set_level(HBaseLogLevel level);
 void hb_log_set_stream(FILE* stream);
-/* With the time, the level and the place in front; the whole is cut after 255 characters. */
+/* With the time, the level and the place in front; the whole is cut after 1,020 characters. */
 void hb_log_message(HBaseLogLevel level, int line, const char* file, const char* function,
                     const char* message);
 /* As printf, of up to 4095 characters. The text lasts until the thread's next call. */

@@ -8,8 +8,8 @@
 //   err = table.Insert(7, "seven", 5);
 //
 // The messages are those of fs/proto/fileserver.proto, which a program compiles itself: see
-// libdb.h. Results are 0 or an error number. Client, queue and table stay until all operations have
-// ended.
+// libdb.h. Results are 0 or an error number. A child that was forked after the client connected
+// gets ENOTCONN. Client, queue and table stay until all operations have ended.
 #ifndef KIVO_KVTABLE_H_
 #define KIVO_KVTABLE_H_
 

@@ -23,9 +23,9 @@
  * callbacks and send again. What a server says of a row comes negated (-EINVAL, -EFBIG, -EACCES,
  * -ENOENT), and so does why none is found for it (-EAGAIN, -ENODEV), but both are positive for puts
  * and deletes. ESTALE means that the table is gone; once in its life a handle opens the table anew
- * by itself. A scanner does not: each step gives ESTALE, and a new scanner finds the new table.
- * -EFBIG from a get means that the row does not fit into one reply, which holds 16 MB in all: a
- * scan reads it.
+ * by itself, later its next send does. A scanner does not: each step gives ESTALE, and a new
+ * scanner finds the new table. -EFBIG from a get means that the row does not fit into one reply,
+ * which holds 16 MB in all: a scan reads it.
  *
  * Ownership. Whoever creates a handle destroys it, in any order: what still needs a client or a
  * connection keeps it working. Keys, names and values need no terminating zero and are not copied:
@@ -41,8 +41,7 @@
  * another callback. Connections, clients and admins may be shared by threads; other handles serve
  * one at a time. From a send to its callback, all calls on that handle give EINVAL. The first send
  * to a table waits while the table is opened; so may one after a long pause, once another table has
- * taken its place, or with a family that the table is not known to have. In the callback of a
- * scanner's destroy, which must never wait, these get EDEADLK.
+ * taken its place, or with a family that the table is not known to have.
  *
  * Order. There is none between sends: wait for the callback, or flush. A put or delete is stored
  * when its callback says 0, and may or may not be after an error. It waits in a buffer for some 3
@@ -343,7 +342,7 @@ int32_t pelq_result_destroy(pelq_result_t result);
 
 /* The stream stays open from then on. */
 void pelq_log_set_stream(FILE* stream);
-/* Of a longer line the first 255 characters are written. */
+/* Of a longer line the first 1,020 characters are written. */
 void pelq_log_message(const char* line);
 
 #ifdef __cplusplus

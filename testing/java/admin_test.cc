@@ -274,7 +274,13 @@ TEST_F(JavaAdmin, TurnsTheCompactionOfAStreamOnAndOff) {
   EXPECT_EQ(replicas[0].clustername(), "standin");
   EXPECT_EQ(replicas[0].rstate(), REPLICA_STATE_WAIT_TILL_BULKLOAD);
   EXPECT_EQ(replicas[0].qualifiers_size(), 1);
-  EXPECT_TRUE(turn(CompactionDisable).empty());
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(turn(CompactionDisable).empty());
+
+  // Turned on where the cluster had another name, it is not off yet.
+  EXPECT_EQ(Call({"addtablereplica", "/t", Replica("", "lcindex"), nullptr}).error, 0);
+  const auto off =
+      MESSAGE(TableAttr, m.mutable_skarelattr()->set_compactionconfig(CompactionDisable));
+  EXPECT_EQ(Call({"modifytableattr", "/t", off, "", false, 0}).error, ENOENT);
 }
 
 // ---- Natives that pass a message on

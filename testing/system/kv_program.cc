@@ -3,6 +3,7 @@
 //
 //   kv_program [SECONDS [SEED]]
 #include <kvtable.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -89,6 +90,23 @@ class Run {
     inserts ? void(model_[key] = value) : void(model_.erase(key));
   }
 
+  void Fork() {
+    if (fork() == 0) {
+      alarm(20);
+      KVTable<unsigned> another;
+      REQUIRE(another.Init(client_, "/kv", name_, UintKey, &creds_, queue_.get()) == ENOTCONN);
+      REQUIRE(table_.Insert(0, "", 0) == ENOTCONN && table_.SyncDelete(0) == ENOTCONN);
+      table_.DeleteAsync(0, Waiter::Tell, &waiter_, &change_);
+      REQUIRE(waiter_.Wait() == ENOTCONN);
+      KVScanner<unsigned> scanner;
+      REQUIRE(scanner.Init(&table_, &creds_, client_, queue_.get(), &waiter_, nullptr) == 0 &&
+              scanner.DoScan() == ENOTCONN);
+      _exit(0);
+    }
+    int status;
+    REQUIRE(wait(&status) > 0 && status == 0);
+  }
+
   void End() {
     Scan(true);
     Scan(false);
@@ -161,6 +179,7 @@ int main(int argc, char** argv) {
     runs[step % 2].Step(random);
     usleep(1000);
   }
+  runs[0].Fork();
   for (Run& run : runs) run.End();
   REQUIRE(hdfsDisconnect(fs) == 0);
 }

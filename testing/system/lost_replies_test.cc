@@ -249,7 +249,7 @@ TEST_F(LostReplies, ToChangesOfStreams) {
       {"cursor", kTableServers, JsonUpdateAndGetProc, [&] { return StoreCursor(*table, cursor); },
        0},
       {"compaction", kTableServers, TableReplicaAddWithCopyProc, compact(CompactionEnable), 0},
-      {"no compaction", kTableServers, TableReplicaRemoveProc, compact(CompactionDisable), ENOENT},
+      {"no compaction", kTableServers, TableReplicaRemoveProc, compact(CompactionDisable), 0},
   });
   EXPECT_EQ(cluster.streams().Topic(stream, "t")->feedids_size(), 3);
 }

@@ -133,6 +133,12 @@ class Tables extends Rows {
     for (int i = 0; i < 20; i++) equal(0, store(t, with(put(ASYNC, "b", "5"), put -> put.onDone = note)));
     equal(20, heard.size());
     equal(Map.of("a", "7", "b", "5", "c", "3", "d", "4"), scanned(t));
+
+    Put lock = put(WAITING, "lock", "mine");
+    for (int isMine : new int[] {1, 0}) {
+      equal(0, CheckAndPutOrDeleteRPC(client, t, lock.key, true, 1, bytes("q"), null, lock, true, null));
+      equal(isMine, lock.status);
+    }
   }
 
   static void closesTheTableFirst(String fid) {

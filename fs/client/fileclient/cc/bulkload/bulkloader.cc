@@ -89,8 +89,9 @@ int BulkLoader::Init(KivClient& client, Inode& table, StringRef uuid) {
 }
 
 int BulkLoader::AppendRow(const BulkLoadRow& brow) {
-  if (GetSavedError() != 0) return 0;
+  std::lock_guard lock(callersLock_);
   if (workers_.empty()) return EINVAL;  // not begun, or finished
+  if (GetSavedError() != 0) return 0;
   const int err = TakeRow(brow);
   UpdateSavedError(err);
   return err;
@@ -281,6 +282,7 @@ void BulkLoader::UpdateSavedError(int err) {
 int BulkLoader::FinishBulkLoad() {
   if (!table_) return EINVAL;
   KTRACE(BulkLoadClient, Debug, "Finish bulkload is called ...");
+  std::lock_guard lock(callersLock_);
   if (currentSpill_) AppendToFlushPendingList(std::move(currentSpill_));
   JoinWorkers();
   ReleaseMem();

@@ -7,8 +7,9 @@
 //   ... loader.AppendRow(row), in the order of the keys ...
 //   err = loader.FinishBulkLoad();   // 0 only when every row is in the table
 //
-// One thread at a time calls it. A table in bulk-load mode, and any JSON table, gets a full load,
-// whose spills become segments; another an incremental one, whose spills become buckets.
+// Threads that share it take turns, row by row. A table in bulk-load mode, and any JSON table, gets
+// a full load, whose spills become segments; another an incremental one, whose spills become
+// buckets.
 #pragma once
 
 #include <atomic>
@@ -54,7 +55,7 @@ class BulkLoader {
 
   // Copies a row, and waits while the load holds too much. An error ends the load: EINVAL for a key
   // that does not ascend, and for a family that is unknown or comes twice. Once the load has
-  // failed, rows are dropped with 0; FinishBulkLoad tells.
+  // failed, rows are dropped with 0; FinishBulkLoad tells. EINVAL also after that was called.
   [[nodiscard]] int AppendRow(const BulkLoadRow& brow);
 
   // Waits for all rows to be imported. Returns the first error of the load.
@@ -103,7 +104,7 @@ class BulkLoader {
   uint32_t numSpillsToLoad_ = 0;  // with one request
   size_t MaxFlushPendingListSize_ = 0;
 
-  // The caller's alone, so that a row takes no lock.
+  std::mutex callersLock_;  // held in each call after Init, which may wait; guards what follows
   bool isInited_ = false;
   bool gotFirstSpill_ = false;
   std::optional<std::string> prevRowKey_;

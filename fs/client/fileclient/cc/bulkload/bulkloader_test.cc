@@ -222,6 +222,23 @@ TEST_F(BulkLoad, ABadRowEndsTheLoad) {
   }
 }
 
+TEST_F(BulkLoad, NoRowIsLostWhenAnotherThreadAppendsOrEndsTheLoad) {
+  for (const bool appends : {true, false}) {
+    Begin(kFull, appends ? "/appends" : "/ends");
+    const uint64_t lookups = Calls(TabletLookupProc);
+    cluster.Inject(kTableServers, TabletLookupProc, Fault::Delay(std::chrono::milliseconds(200)));
+    std::thread other([&] { EXPECT_EQ(Append("a", {{1, "first"}}), 0); });
+    EXPECT_TRUE(Eventually([&] { return Calls(TabletLookupProc) > lookups; }));
+    if (appends) {
+      EXPECT_EQ(Append("b", {{1, "second"}}), 0);
+    }
+    EXPECT_EQ(loader->FinishBulkLoad(), 0);
+    other.join();
+    ExpectLoaded();
+    EXPECT_EQ(Append("c", {{1, "late"}}), EINVAL);
+  }
+}
+
 TEST_F(BulkLoad, AllIsDoneForTheUserWhoBeganIt) {
   client->ImpersonationEnabled_ = true;
   {

@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/client/fileclient/cc/kv/kv_ops.h"
+#include "fs/client/fileclient/cc/libdb/check.h"
 #include "fs/common/trace/trace.h"
 
 namespace kivo::fs {
@@ -27,6 +28,7 @@ struct Store {
 
   // EPERM in a call that waits as long as it takes; else EINVAL.
   int MustBeOpen(int otherwise) const {
+    if (IsForkedChild()) return ENOTCONN;
     if (isOpen) return 0;
     KTRACE(KVTable, Err, "%s, kv table not initialized, operation not %s", Text().c_str(),
            otherwise == EPERM ? "permitted" : "allowed without initization");
@@ -138,7 +140,8 @@ int Directly(const Store& store, Make make) {
 
 template <class Make>
 int Softly(const Store& store, Make make) {
-  if (store.MustBeOpen(EINVAL) != 0 || !store.hasQueue) return EINVAL;
+  if (int err = store.MustBeOpen(EINVAL)) return err;
+  if (!store.hasQueue) return EINVAL;
   Op op(*store.client, store.opener);
   return op.Wait(make(op, kSoft));
 }
@@ -146,7 +149,8 @@ int Softly(const Store& store, Make make) {
 template <class Make>
 void Start(const Store& store, KVWorkArea* wa, CallbackFunc cb, void* cbarg, Make make) {
   if (!cb) return;
-  if (store.MustBeOpen(EINVAL) != 0 || !store.hasQueue || !wa) return cb(cbarg, EINVAL);
+  if (int err = store.MustBeOpen(EINVAL)) return cb(cbarg, err);
+  if (!store.hasQueue || !wa) return cb(cbarg, EINVAL);
   Op& op = wa->op();
   op.Enter(*store.client, store.opener);
   op.Start(MyQueueOr(QueueOf(store.fid)), make(op, kSoft), cb, cbarg);
@@ -185,6 +189,7 @@ KVTable<Key>::~KVTable() {
 template <class Key>
 int KVTable<Key>::Init(KivClient* kivClient, const char* kvDir, const char* kvName,
                        FSKeyType keyType, const CredentialsMsg* creds, RpcEventQueue* eventQueue) {
+  if (IsForkedChild()) return ENOTCONN;
   Store& store = *state_;
   if (store.isOpen) {
     KTRACE(KVTable, Err, "%s, Kv store already initialized", store.Text().c_str());
@@ -195,7 +200,7 @@ int KVTable<Key>::Init(KivClient* kivClient, const char* kvDir, const char* kvNa
     KTRACE(KVTable, Err, "Kv store directory name cannot be empty");
     return EINVAL;
   }
-  if (int err = kivClient->LookupFid(kvDir, &store.parent)) {
+  if (int err = kivClient->LookupFid(kvDir, &store.parent, nullptr, nullptr, {.skipCache = true})) {
     KTRACE(KVTable, Err, "Could not figure out kv store directory presence, directory:%s, err:%d",
            kvDir, err);
     return err;
@@ -240,9 +245,10 @@ int KVTable<Key>::DeleteKv() {
 template <class Key>
 int KVTable<Key>::IsEmpty(KivClient* kivClient, const char* kvDir, const char* kvName,
                           bool* empty) {
-  if (!kivClient || !kvDir || !kvName || !empty) return EINVAL;
+  if (int err = Check(kivClient && kvDir && kvName && empty)) return err;
   Fid fid;
-  if (int err = kivClient->LookupFid(std::string(kvDir) + '/' + kvName, &fid)) {
+  const std::string path = std::string(kvDir) + '/' + kvName;
+  if (int err = kivClient->LookupFid(path, &fid, nullptr, nullptr, {.skipCache = true})) {
     KTRACE(KVTable, Info, "Kv store:%s at path: %s does not exist, err: %d", kvName, kvDir, err);
     return err;
   }
@@ -257,14 +263,16 @@ int KVTable<Key>::IsEmpty(KivClient* kivClient, const char* kvDir, const char* k
 
 template <class Key>
 int KVTable<Key>::GetKVFid(FidMsg* kvFid) const {
-  if (state_->MustBeOpen(EINVAL) != 0 || !kvFid) return EINVAL;
+  if (int err = state_->MustBeOpen(EINVAL)) return err;
+  if (!kvFid) return EINVAL;
   state_->fid.Put(kvFid);
   return 0;
 }
 
 template <class Key>
 int KVTable<Key>::GetKvPath(char** kvPath) const {
-  if (state_->MustBeOpen(EINVAL) != 0 || !kvPath) return EINVAL;
+  if (int err = state_->MustBeOpen(EINVAL)) return err;
+  if (!kvPath) return EINVAL;
   *kvPath = strdup(state_->path.c_str());
   return *kvPath ? 0 : ENOMEM;
 }

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/client/test_client.h"
 #include "fs/client/fileclient/cc/inode/inodetab.h"
 #include "fs/proto/fileserver.pb.h"
+#include "testing/cluster/bare_user.h"
 #include "testing/cluster/kivo_home.h"
 #include "testing/cluster/standin_cluster.h"
 #include "testing/seal.h"
@@ -69,6 +70,20 @@ TEST_F(KvTable, OpensNothingButItsStore) {
   ASSERT_EQ(withoutQueue.Init(client.get(), "/", "other", LongKey, &creds, nullptr), 0);
   EXPECT_EQ(withoutQueue.Insert(1, "", 0), 0);
   EXPECT_EQ(withoutQueue.SyncInsert(1, "", 0), EINVAL);
+}
+
+TEST_F(KvTable, ADirectoryThatAnotherHasReplacedIsFoundAtOnce) {
+  standin::BareUser other{&cluster};
+  for (int turn = 0; turn < 2; ++turn) {
+    const standin::Fid directory = other.Mkdir(other.root(), "dir");
+    KVTable<unsigned> opened;
+    EXPECT_EQ(opened.Init(client.get(), "/dir", "kv", UintKey, &creds, nullptr), 0);
+    bool empty = false;
+    EXPECT_EQ(opened.IsEmpty(client.get(), "/dir", "kv", &empty), 0);
+    EXPECT_TRUE(empty);
+    ASSERT_EQ(other.Unlink(directory, "kv"), 0);
+    ASSERT_EQ(other.Rmdir(other.root(), "dir"), 0);
+  }
 }
 
 TEST_F(KvTable, TellsOfShortBuffersAndFailedMutations) {

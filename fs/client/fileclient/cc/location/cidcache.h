@@ -97,7 +97,7 @@ class CidCache {
                        bool forceSoftMount = false, int serverIndex = -1);
   // All ways to that server: it may listen on several ports.
   [[nodiscard]] int GetAllBindings(uint32_t cid, bool isUpdate,
-                                   std::span<RpcBinding* const>* bindings);
+                                   std::span<RpcBinding* const>* bindings, int* serverId = nullptr);
 
   // False for a server that failed and was not heard of since. Costs no lock.
   bool IsServerAlive(int serverId) const;

@@ -137,7 +137,8 @@ int CidCache::GetBinding(uint32_t cid, bool isUpdate, RpcBinding** binding, int*
   return op.Wait(GetBinding(op, cid, isUpdate, binding, serverId, forceSoftMount));
 }
 
-int CidCache::GetAllBindings(uint32_t cid, bool isUpdate, std::span<RpcBinding* const>* bindings) {
+int CidCache::GetAllBindings(uint32_t cid, bool isUpdate, std::span<RpcBinding* const>* bindings,
+                             int* serverId) {
   FServer* server;
   Op op(client_);
   if (int err = op.Wait(ChooseServer(op, cid, isUpdate, false, &server))) {
@@ -150,6 +151,7 @@ int CidCache::GetAllBindings(uint32_t cid, bool isUpdate, std::span<RpcBinding* 
     return err;
   }
   *bindings = server->bindings;
+  if (serverId) *serverId = server->id;
   return 0;
 }
 

@@ -156,7 +156,11 @@ Task<int> Scanner::Fetch(Op& op, const ScanHooks* hooks, int32_t* memory) {
       continue;
     }
     const int failed = co_await reroute.Judge(op, err, *tablet, scanReq_.startkey());
-    if (failed != 0) co_return ScanFailed(table, scanReq_, err);
+    if (failed != 0) {
+      // An old schema may be why it was refused, and the next scan would be, too.
+      if (updateSchema) (void)co_await ops::RefreshOldSchema(op, table);
+      co_return ScanFailed(table, scanReq_, err);
+    }
     (void)co_await Delay(op, reroute.delay());
   }
 

@@ -93,6 +93,15 @@ TEST_P(ScannerTest, AnErrorEndsTheScanUntilItIsTakenBack) {
   }
 }
 
+TEST_P(ScannerTest, ARefusedScanRenewsAnOldSchemaToo) {
+  Open();
+  tables.ChangeSchema(fid, [](auto& schema) { schema.families.clear(); });
+  Alter<ScanResponse>(ScanProc, [](auto& reply, auto&) { reply.set_status(EINVAL); });
+  Rows rows;
+  EXPECT_EQ(Scan(*table, "", "", GetParam(), &rows), -EINVAL);
+  EXPECT_EQ(table->schemaVersion(), tables.SchemaOf(fid)->version);
+}
+
 TEST_P(ScannerTest, EveryRequestIsItsOpenersAndCarriesTheFiltersState) {
   SmallReplies();
   Open({.splits = {"a", KeyOf(70)}});

@@ -1,5 +1,7 @@
 #include "fs/client/fileclient/cc/tableadmin/table_tools.h"
 
+#include <algorithm>
+
 #include "fs/client/fileclient/cc/base/client_stats.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/inode/inode.h"
@@ -19,7 +21,18 @@ int SetLogCompaction(Inode& stream, CompactionConfig config) {
   replica.set_clustername(client.clusterName_);
   replica.set_replicaclassname(
       DBInternalDefaults::default_instance().replicaclassnameforskarellogcompaction());
-  if (config == CompactionDisable) return client.RemoveTableReplica(stream.primaryFid_, replica);
+  if (config == CompactionDisable) {
+    const int err = client.RemoveTableReplica(stream.primaryFid_, replica);
+    if (err != ENOENT) return err;
+    // It is off already, unless it was turned on under another name of the cluster.
+    const ReplicaListOptions all{.skipFieldsReadPermCheck = true, .getCompactInfo = true};
+    TableReplicaListResponse held;
+    if (int failed = client.ListTableReplicas(stream.primaryFid_, all, &held)) return failed;
+    const bool isOn = std::ranges::any_of(held.replicas(), [&](const TableReplicaDesc& other) {
+      return other.replicaclassname() == replica.replicaclassname();
+    });
+    return isOn ? ENOENT : 0;
+  }
 
   int family = 0;
   if (int err =

@@ -172,6 +172,8 @@ void KivoDBOpHandle::Finish(int err, EndedOperations* ended) {
     isRetry_ = true;
     return KivoThreadPool::EnqueuePastLimit(this);
   }
+  // The next send finds the table that has its name now.
+  if (PositiveCode(err) == ESTALE) pelqClient->pelqConn->expireInode(pelqInode);
   KivoDBClientHandle* const client = pelqClient;
   const KivoDBClientHandle::Ticket ticket = ticket_;
   Deliver(err);

@@ -160,22 +160,24 @@ int KivoDBScanHandle::Destroy(hb_scanner_destroy_cb cb, void* context) {
 }
 
 void KivoDBScanHandle::destroyAsyncCB(void* handle, int err) {
-  std::unique_ptr<KivoDBScanHandle> self(static_cast<KivoDBScanHandle*>(handle));
   if (err != 0) KTRACE(LibHdfsApi, Err, "Failed to close the scanner: %s(%d)", STRERROR(err), err);
-  self->pelqInode_.reset();
-  if (self->scanDestroyCb_) self->scanDestroyCb_(err, handle, self->userContext_);
 
-  // The client's destroy may call back next, and is free to wait: this queue is not.
+  // The callbacks, also that of a client's destroy, are free to wait: this queue is not.
   struct Ended final : ClientAsyncHandle {
     void doWork() override {
+      const std::unique_ptr<Ended> own(this);
+      const auto client = self->pelqClient_;
+      self->pelqInode_.reset();
+      if (self->scanDestroyCb_) self->scanDestroyCb_(err, self.get(), self->userContext_);
+      self.reset();
       client->operationFlushed({});
-      delete this;
     }
-    std::shared_ptr<KivoDBClientHandle> client;
+    std::unique_ptr<KivoDBScanHandle> self;
+    int err = 0;
   };
   auto* ended = new Ended;
-  ended->client = self->pelqClient_;
-  self.reset();
+  ended->self.reset(static_cast<KivoDBScanHandle*>(handle));
+  ended->err = err;
   KivoThreadPool::EnqueueHighPriHandle(ended);
 }
 

@@ -1,7 +1,7 @@
 // A scan in a caller's hands.
 //
 // A step runs on the pool of high priority: it asks the Scanner for rows, and hands them out at
-// once if they were fetched ahead, else in a second run after the fetch. The end runs on a queue.
+// once if they were fetched ahead, else in a second run after the fetch. A queue closes the scan.
 #pragma once
 
 #include <atomic>

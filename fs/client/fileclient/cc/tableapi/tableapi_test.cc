@@ -263,7 +263,7 @@ TEST_F(ApiTest, AHandleIsRetriedOnceInItsLife) {
   hb_increment_t increment = NewMutation(hb_increment_create, "/t", "n");
   const hb_cell_t cell = CellOf("f", "q");
   hb_increment_add_column(increment, &cell, 1);
-  for (const int expected : {0, ESTALE}) {
+  for (const int expected : {0, ESTALE, 0}) {
     tables.AddTable("/t");
     Answer answer;
     hb_mutation_send(client, increment, &Answer::OfRow, &answer);
@@ -584,6 +584,22 @@ TEST_F(ApiTest, AScanGoesOnAfterAFailedFetchAndSkipsAhead) {
   EXPECT_EQ(step(), "12");
   EXPECT_EQ(step(), "12");
   EXPECT_EQ(Await(hb_scanner_destroy, scanner), 0);
+}
+
+TEST_F(ApiTest, TheEndOfAScanMayBeginOneOfAnotherTable) {
+  tables.AddTable("/u");
+  struct Next {
+    hb_scanner_t scanner;
+    Answer step;
+  } next;
+  next.scanner = NewScanner(client, "/u");
+  const hb_scanner_destroy_cb ended = [](int32_t, hb_scanner_t, void* extra) {
+    auto& next = *static_cast<Next*>(extra);
+    hb_scanner_next(next.scanner, &Answer::OfStep, &next.step);
+  };
+  hb_scanner_destroy(NewScanner(client, "/t"), ended, &next);
+  EXPECT_EQ(next.step.Wait(), 0);
+  EXPECT_EQ(Await(hb_scanner_destroy, next.scanner), 0);
 }
 
 // ---- Administration

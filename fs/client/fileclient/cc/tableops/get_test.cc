@@ -4,6 +4,7 @@
 #include "fs/client/fileclient/cc/inode/writequeue.h"
 #include "fs/client/fileclient/cc/tableops/scan.h"
 #include "fs/client/fileclient/cc/tablerows/get.h"
+#include "fs/proto/diva.pb.h"
 #include "testing/seal.h"
 
 namespace kivo::fs::test {
@@ -225,6 +226,14 @@ TEST_F(GetTest, MultiTabletGetLeavesWhatItMissesToTheTablets) {
     ExpectRows(apiCommonMultiTabletGet, rows);
     EXPECT_GT(Calls(GetProc), before);
   }
+  const auto reports = [&] {
+    return cluster.calls(DivaProgramId, diva::ContainerOnFileServerFailProc);
+  };
+  EXPECT_EQ(reports(), 0);
+  cluster.Inject(kTableServers, MultiTabletGetProc, Fault::Status(ETIMEDOUT));
+  ExpectRows(apiCommonMultiTabletGet, rows);
+  EXPECT_EQ(reports(), 1) << "the tablets' requests must not wait for a silent server again";
+
   // Rows without bytes, so that the reply still agrees with itself.
   const uint64_t before = Calls(GetProc);
   Alter<MultiTabletGetResponse>(

@@ -20,6 +20,7 @@ namespace {
 
 struct MultiTabletGetOp {
   RpcBinding* binding = nullptr;
+  int serverId = 0;
   MultiTabletGetRequest request;
   MultiTabletGetResponse reply;
   std::vector<Fid> tablets;               // of each of the request's parts,
@@ -48,7 +49,8 @@ class MultiTabletGet {
     if (table_.GetTabletEntry(key, &tablet_) != 0) {
       KTRACE(ApiCommon, Err, "Error fetching tablet entry");
       tablet_.reset();
-    } else if (table_.client().cidCache_->GetAllBindings(tablet_->fid.cid, true, &server_) != 0) {
+    } else if (table_.client().cidCache_->GetAllBindings(tablet_->fid.cid, true, &server_,
+                                                         &serverId_) != 0) {
       KTRACE(ApiCommon, Err, "Error from GetAllBindings error: cid %u", tablet_->fid.cid);
     }
     return !server_.empty();
@@ -65,6 +67,7 @@ class MultiTabletGet {
     static std::atomic<uint32_t> turn = 0;
     op = ops_.emplace_back(std::make_unique<MultiTabletGetOp>()).get();
     op->binding = server_[turn++ % server_.size()];
+    op->serverId = serverId_;
     *op->request.mutable_constraint() = asked.constraint();
     if (filter) *op->request.mutable_filter() = asked.filter();
     op->request.set_schemaversion(table_.schemaVersion());
@@ -97,6 +100,11 @@ class MultiTabletGet {
     } else if (err != ENOSYS) {  // that is an older server
       KTRACE(ApiCommon, Err, "Error in DBMultiTabletGetRPC for table %s error: %s (%d)",
              table_.name().c_str(), STRERROR(err), err);
+    }
+    // Or each tablet's own request would wait for the silent server as long again.
+    if (err == ETIMEDOUT) {
+      (void)co_await op.client().cidCache_->ReportNodeFailure(
+          op, asked.tablets[0].cid, asked.binding, asked.serverId, /*waits=*/false);
     }
     co_return 0;
   }
@@ -148,6 +156,7 @@ class MultiTabletGet {
       open_;
   TabletRef tablet_;                     // of the last row,
   std::span<RpcBinding* const> server_;  // and its server: none if it was not found
+  int serverId_ = 0;
 };
 
 }  // namespace

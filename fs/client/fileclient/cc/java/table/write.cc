@@ -347,6 +347,7 @@ KIVO_NATIVE(jint, Java_com_kivo_fs_jni_KivoTableTools_CheckAndPutOrDeleteRPC, jc
       JNI_TRACE(Err, kInvalid, call.table().name().c_str());
       return -EINVAL;
     }
+    put.setStatus(0);  // Java's object may still have that of an earlier call
     const int err = apiCommonCheckAndPutOrDeleteRPC(&put, call.table(), shouldFlush, key, check);
     put.WriteBack(env, putObj);
     return err;
