@@ -109,7 +109,8 @@ class SkarelClient : public SkarelMagic {
   [[nodiscard]] int GetStreamInodeAndDefaults(StringRef path, bool canCache, StreamUse* stream,
                                               StreamDefaults* defaults) const;
 
-  // ==== The server of a stream's first tablet, which leads its groups (meta_server.cc)
+  // ==== The server of a stream's first tablet, which leads its groups (meta_server.cc). What
+  // asks it by the stream's path gives ENOENT when there is no such stream.
 
   [[nodiscard]] int GetMetaServerTablet(StringRef path, Fid* fid) const;
   [[nodiscard]] int FindMetaServerBinding(StringRef path, RpcBinding** binding) const;
@@ -122,9 +123,9 @@ class SkarelClient : public SkarelMagic {
     return MetaServerPlace(normalizedName, openStreams_.Find(normalizedName).get());
   }
 
-  // These follow the tablet when it moves.
+  // These follow the tablet when it moves. `asked` gets the stream: soon another may have the name.
   [[nodiscard]] int SkarelSubscriptionRequest(StringRef path, SubscriptionRequest* req,
-                                              SubscriptionResponse* resp) const;
+                                              SubscriptionResponse* resp, Fid* asked) const;
   [[nodiscard]] int SkarelSubscriptionAck(StringRef path, SubscriptionUpdateAck* req) const;
   // To the consumer's default stream. A failure becomes the reply's `joinstatus`.
   void SkarelJoinGroupRequest(JoinGroupRequest* req, JoinGroupResponse* resp) const;

@@ -222,13 +222,13 @@ TEST_F(StreamClientTest, PartitionsAreAskedForTheirEndsWithoutThreads) {
 TEST_F(StreamClientTest, GroupRequestsFollowTheFirstTablet) {
   config.SetConsumerStream("/s");
   const SkarelClient member(&config, SKAREL_CONSUMER_MAGIC);
-  Fid before, after;
+  Fid before, after, asked;
   ASSERT_EQ(member.GetMetaServerTablet("/s", &before), 0);
   cluster.tables().MoveTablet(stream, "");
   SubscriptionRequest request;
   SubscriptionResponse reply;
   cluster.Inject(kStreamServers, ListenerSubscriptionProc, Fault::Status(EACCES), 1, 1);
-  EXPECT_EQ(member.SkarelSubscriptionRequest("/s", &request, &reply), EACCES);
+  EXPECT_EQ(member.SkarelSubscriptionRequest("/s", &request, &reply, &asked), EACCES);
   ASSERT_EQ(member.GetMetaServerTablet("/s", &after), 0);
   EXPECT_NE(before, after);
 

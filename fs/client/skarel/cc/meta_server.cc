@@ -35,7 +35,7 @@ int AskMetaServer(StreamUse& stream, const char* asker, const Ask& ask) {
 template <class Ask>
 int AskMetaServer(const SkarelClient& client, StringRef path, const char* asker, const Ask& ask) {
   StreamUse stream;
-  if (int err = stream.Open(client, path)) return err;
+  if (int err = stream.Open(client, path)) return stream.isAbsent() ? ENOENT : err;
   return AskMetaServer(stream, asker, ask);
 }
 
@@ -77,8 +77,9 @@ JobPlace SkarelClient::MetaServerPlace(StringRef path, const SkarelStreamInfo* s
 }
 
 int SkarelClient::SkarelSubscriptionRequest(StringRef path, SubscriptionRequest* req,
-                                            SubscriptionResponse* resp) const {
+                                            SubscriptionResponse* resp, Fid* asked) const {
   return AskMetaServer(*this, path, "in SkarelSubscription ", [&](Inode& table, const Fid&) {
+    *asked = table.primaryFid_;
     return table.client().SkarelSubscription(table, kMetaTabletLookupKey, req, resp);
   });
 }

@@ -151,6 +151,12 @@ TEST_F(AdminTest, AStreamThatFailsGetsNoName) {
   EXPECT_EQ(other.Rename(other.root(), "s", other.root(), "s.1"), 0);
   EXPECT_EQ(admin_->CreateStream("/s", &desc_), 0);
   EXPECT_EQ(admin_->CreateTopic("/s:t", NoTimestampType), 0) << "the old one has such a topic";
+  for (const char* moved : {"s.2", "s.3"}) {
+    const standin::Fid directory = other.Mkdir(other.root(), "dir");
+    EXPECT_EQ(admin_->CreateStream("/dir/s", &desc_), 0);
+    ASSERT_EQ(other.Rename(directory, "s", other.root(), moved), 0);
+    ASSERT_EQ(other.Rmdir(other.root(), "dir"), 0);
+  }
 }
 
 TEST_F(AdminTest, AStreamIsMadeByItsUserAndNotByTheThreads) {

@@ -137,10 +137,11 @@ int Create(const SkarelClient& client, StringRef fullPath, const SkarelStreamDes
   if (err) return err;
   const StringRef path = fullPath.substr(SkarelClient::GetIndexOfStreamPath(fullPath));
   Fid fid;
-  // What had the name a moment ago may be gone.
+  // What had the name a moment ago may be gone, and so may the directory.
   const LookupOptions itself{.resolveLast = false, .skipCache = true};
   if (cluster->LookupFid(path, &fid, nullptr, nullptr, itself) == 0) return EEXIST;
-  err = cluster->LookupFid(path.substr(0, path.rfind('/') + 1), &fid);
+  err = cluster->LookupFid(path.substr(0, path.rfind('/') + 1), &fid, nullptr, nullptr,
+                           {.skipCache = true});
   return err ? Fail(err, "Unable to lookup fid for parent path")
              : Build(*cluster, fid, name, *desc);
 }

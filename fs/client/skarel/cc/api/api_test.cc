@@ -1,5 +1,6 @@
 // The C interface, call by call. testing/system/streams_soak.cc proves it as a whole.
 #include <gmock/gmock.h>
+#include <sys/wait.h>
 
 #include "fs/client/skarel/cc/listener/listenerimpl.h"
 #include "fs/client/skarel/cc/test_stream.h"
@@ -147,6 +148,11 @@ TEST_F(ApiTest, EachSendIsAnsweredOnce) {
           "Cannot send the record again before callback is returned");
   REFUSED(producer_record_destroy(record),
           "Cannot destroy the record before the callback is returned");
+  int status;
+  if (fork() == 0) {  // for which nobody would let go of the schedule's mutex
+    _exit(streams_producer_send_buffer_get_size(producer, &status) == ENOTCONN ? 0 : 1);
+  }
+  EXPECT_TRUE(wait(&status) > 0 && status == 0);
   EXPECT_EQ(streams_producer_flush(producer), 0);
   EXPECT_EQ(answer.err, 0);
   const std::vector<StreamMessage> stored = streams.Messages({stream, "t", 1});
@@ -190,6 +196,11 @@ TEST_F(ApiTest, SeeksAndARecordOutlivesItsConsumer) {
 
   void **records, *lent;
   uint32_t count;
+  if (fork() == 0) {  // which has nobody to commit
+    alarm(60);
+    _exit(streams_consumer_commit_all_sync(consumer) == ENOTCONN ? 0 : 1);
+  }
+  EXPECT_TRUE(wait(&err) > 0 && err == 0);
   EXPECT_EQ(streams_consumer_wakeup(consumer), 0);
   EXPECT_EQ(streams_consumer_poll(consumer, 60'000, &records, &count), EINTR);
   EXPECT_TRUE(count == 0 && !records);

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "fs/client/fileclient/cc/client/process_init.h"
 #include "fs/client/skarel/cc/listener/feed_name.h"
 #include "fs/common/errors.h"
 #include "fs/common/export.h"
@@ -89,6 +90,11 @@ class Checks {
     return ok();
   }
   bool Given(const void* pointer, const char* text) { return That(pointer, text); }
+
+  // A forked child lacks the library's threads, and would wait for them for ever.
+  void HasThreads() {
+    if (ok() && IsForkedChild()) err_ = ENOTCONN;
+  }
 
   template <class T>
   T* As(void* handle, int32_t magic, const char* text) {

@@ -92,6 +92,7 @@ class TakenCommit final : public ListenerCommitCallback {
 
 ListenerImpl* Consumer(Checks& check, streams_consumer_t consumer) {
   check.Given(consumer, kNoConsumer);
+  check.HasThreads();
   return check.As<ListenerImpl>(consumer, SKAREL_CONSUMER_MAGIC, kBadConsumer);
 }
 

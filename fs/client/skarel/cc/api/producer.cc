@@ -266,6 +266,7 @@ KIVO_EXPORT int32_t streams_producer_send_buffer_get_size(streams_producer_t pro
   check.Given(producer, kNoProducer);
   const SkarelProducer* sender = Producer(check, producer);
   check.Given(count, "count is NULL");
+  check.HasThreads();
   return check.Run([&] { *count = sender->GetSendBuffersSize(); });
 }
 

@@ -61,7 +61,8 @@ int GroupMember::Ask(SubscrWorkQueue& queue, const SubscrWorkItem& item,
                                       : request.add_subscriptiontopics()) = topic->topicName;
   }
   const int err = AskWhileItLeads(queue.server, [&] {
-    return listener_.SkarelSubscriptionRequest(queue.server.streamName, &request, reply);
+    return listener_.SkarelSubscriptionRequest(queue.server.streamName, &request, reply,
+                                               &queue.askedStream);
   });
   if (err != 0) {
     KTRACE(StreamsListener, Debug,
@@ -78,7 +79,9 @@ void GroupMember::ProcessSubscriptionRequest(SubscrWorkQueue& queue, const Subsc
   if (err == 0) (void)FindServer(&queue.server, 0);
 
   Lock lock(mutex_);
-  if (err == 0 && !queue.server.stream) err = EAGAIN;
+  // It may be the answer of a stream that has been replaced since.
+  const StreamRef& found = queue.server.stream;
+  if (err == 0 && (!found || found->fid() != queue.askedStream)) err = EAGAIN;
   queue.hasAsked = true;
   ++queue.server.epoch;
   if (err != 0 && item.type != FULL_DISCOVERY) return AddDiscovery(queue);
@@ -152,8 +155,8 @@ void GroupMember::ApplyUpdates(Lock& lock, SubscrWorkQueue& queue) {
   queue.isAckDue = true;
   for (const TopicUpdate& update : updates) {
     const auto named = queue.announced.find(update.topic->topicName);
-    if (named != queue.announced.end() && named->second.topic == update.topic) {
-      named->second.isApplying = false;
+    if (named != queue.announced.end() && named->second.topic == update.topic &&
+        std::exchange(named->second.isApplying, false)) {
       named->second.toAcknowledge = update.inForce;
       named->second.applied =
           update.inForce == update.said.assignseqnum() ? update.said.SerializeAsString() : "";

@@ -54,6 +54,7 @@ struct SubscrWorkQueue {
   std::deque<SubscrWorkItem> items = {};
   bool isAckDue = false;
   bool isAsking = false;  // a job works off these two
+  Fid askedStream = {};   // by its last request; for the job alone
 
   bool hasUpdates = false;
   bool isLookDue = false;   // at the cursors, before these are applied
@@ -137,6 +138,7 @@ class GroupMember {
   static void ForgetContainers(const Beat& beat, int err);
   static void BeatEnded(void* beat, int err);
   // These have the lock.
+  void ForgetAnswers(MetaServer* server);
   void LookForServer(MetaServer* server, int lastErr);
   Beat* BeatFor(MetaServer* server, HeartbeatType type, std::map<Pulse*, Beat*>* beats);
   void SubscriberBeatEnded(const Beat& beat, int err);

@@ -2,6 +2,7 @@
 #include "fs/client/skarel/cc/listener/cursors.h"
 #include "fs/client/skarel/cc/listener/test_consumer.h"
 #include "fs/proto/diva.pb.h"
+#include "testing/cluster/bare_user.h"
 
 namespace kivo::fs::test {
 namespace {
@@ -93,6 +94,59 @@ TEST_F(Group, ATopicThatIsMadeAgainIsReadFromItsStart) {
   streams.SetTopic(stream, "t", 2);
   Append(0, 2);
   EXPECT_EQ(Read(*consumer, 2).offsets(0), Range(0, 2));
+}
+
+// The new one's server deals the same partitions, with the same number.
+TEST_F(Group, AStreamThatIsMadeAgainIsReadWhateverCallHasMissedIt) {
+  ListenerImpl::heartbeatPeriod = std::chrono::milliseconds(200);  // they notice it as well
+  const Consumer consumer = Subscribed();
+  Append(0, 1);
+  Read(*consumer, 1);
+  stream = streams.AddStream("/s");
+  streams.SetTopic(stream, "t", 2);
+  (void)consumer->FeedCount("/s:t");  // it closes the old one, if no heartbeat has
+  Append(1, 2);
+  EXPECT_EQ(Read(*consumer, 2).offsets(1), Range(0, 2));
+
+  ASSERT_EQ(standin::BareUser(&cluster).Unlink(standin::BareUser::root(), "s"), 0);
+  EXPECT_LT(consumer->FeedCount("/s:t"), 0);
+  PollUntilHeHas(*consumer, 0);
+}
+
+// The new one's numbers begin again, when an assignment of the old one still waits for a poll, and
+// another is on its way.
+TEST_F(Group, AStreamThatIsMadeAgainOutdoesWhatTheOldOneHasDealt) {
+  const Consumer consumer = Subscribed();
+  PollUntilHeHas(*consumer, 2);
+  streams.SetCursor(At(0), "g", {.assignment = 100});
+  std::atomic<bool> isOnItsWay = false;
+  const auto answerLate = [&](standin::Call& call) {
+    call.delivery.delay = std::chrono::milliseconds(500);
+    isOnItsWay = true;
+  };
+  cluster.Inject(kStreamServers, ListenerSubscriptionProc, {0, answerLate});
+  streams.SetTopic(stream, "t", 1);
+  consumer->RefreshTopicSubscriptions();
+  ASSERT_TRUE(Eventually([&] { return isOnItsWay.load(); }));
+  stream = streams.AddStream("/s");
+  streams.SetTopic(stream, "t", 2);
+  ASSERT_TRUE(Eventually([&] { return consumer->FeedCount("/s:t") == 2; }));
+  Append(1, 1);
+  Read(*consumer, 1);
+}
+
+// A topic that was missing is asked for before a heartbeat notices.
+TEST_F(Group, AStreamThatIsMadeAgainHearsOfAllTopics) {
+  ListenerImpl::heartbeatPeriod = std::chrono::seconds(3);
+  const Consumer consumer = Subscribed({"/s:t", "/s:u"});
+  PollUntilHeHas(*consumer, 2);
+  ASSERT_TRUE(Eventually([&] { return streams.parked(stream) == 2; }));
+  stream = streams.AddStream("/s");
+  for (const char* topic : {"t", "u"}) streams.SetTopic(stream, topic, 2);
+  (void)consumer->FeedCount("/s:t");
+  consumer->ScanUnknownTopics();
+  Append(1, 1);
+  Read(*consumer, 1);
 }
 
 // It has read that there is no such topic, which the group's server knows better by now.

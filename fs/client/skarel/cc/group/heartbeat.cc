@@ -67,6 +67,7 @@ int GroupMember::FindServer(MetaServer* server, int lastErr) {
   if (err == 0) err = stream->kivClient().NameCaller(&asker);
 
   Lock lock(mutex_);
+  if (server->stream && server->stream->fid() != stream->fid()) ForgetAnswers(server);
   server->stream = stream.info();
   if (err != 0) return err;
   const bool hasMoved = server->binding && server->binding->peerId() != binding->peerId();
@@ -76,6 +77,17 @@ int GroupMember::FindServer(MetaServer* server, int lastErr) {
   lock.unlock();
   if (hasMoved && !server->owesNothing.exchange(true)) WakeSleepers();
   return 0;
+}
+
+// The stream was made again: its server may deal the same as the last one's, or with lower numbers,
+// and may have heard of one topic only.
+void GroupMember::ForgetAnswers(MetaServer* server) {
+  ++server->epoch;
+  for (auto& [name, queue] : queues_) {
+    if (&queue.server != server) continue;
+    for (auto& [topicName, topic] : queue.announced) topic = {topic.topic};
+    AddDiscovery(queue);
+  }
 }
 
 void GroupMember::LookForServer(MetaServer* server, int lastErr) {

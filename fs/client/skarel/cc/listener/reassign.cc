@@ -239,8 +239,12 @@ void Subscriptions::LookUpSideBySide(TopicsByStream topics, Cause cause) {
 void Subscriptions::ApplyRow(ListenerTopicEntry& topic, const StreamRef& stream,
                              const SkarelTopicMetaEntry& row, int64_t askedAt, Cause cause) {
   Assignment to{stream, row.topicuniq(), row.updateseq()};
+  const bool isExplicit = topic.type == EXPLICIT_FEED_SUBSCRIPTION;
+  if (topic.seen.stream != stream->fid() || topic.seen.uniq != row.topicuniq()) {
+    topic.unassigned.clear();
+  }
   for (const int id : row.feedids()) {
-    if (topic.type != EXPLICIT_FEED_SUBSCRIPTION || topic.explicitFeeds.contains(id)) {
+    if (isExplicit ? topic.explicitFeeds.contains(id) : !topic.unassigned.contains(id)) {
       to.wanted.insert(id);
     }
   }

@@ -185,6 +185,7 @@ int Subscriptions::UnsubscribeFeeds(FeedList feeds) {
     topic.explicitFeeds.erase(feed->topicFeedID());
     if (const auto held = topic.feeds.find(feed->topicFeedID()); held != topic.feeds.end()) {
       const FeedRef leaving[] = {held->second};
+      topic.unassigned.insert(feed->topicFeedID());
       Revoke(topic, leaving, /*tells=*/true);
     }
     if (kind_ != kFeeds || !topic.explicitFeeds.empty()) continue;

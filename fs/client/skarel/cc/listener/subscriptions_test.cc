@@ -1,6 +1,7 @@
 #include "fs/client/skarel/cc/listener/test_consumer.h"
 #include "fs/proto/fileserver.pb.h"
 #include "testing/clock/clock.h"
+#include "testing/cluster/bare_user.h"
 
 namespace kivo::fs::test {
 namespace {
@@ -233,6 +234,23 @@ TEST_F(Subscribe, APauseOutlivesTheCallbackThatMadeItAndTheTopicsGrowth) {
   EXPECT_EQ(Read(*consumer, 1).offsets(0), Range(0, 1));
 }
 
+TEST_F(Subscribe, APartitionThatWasGivenBackStaysAwayUntilTheTopicIsMadeAgain) {
+  const Consumer consumer = Subscribed();
+  ASSERT_EQ(consumer->UnsubscribeFeeds(first), 0);
+  cluster.Inject(kTableServers, GetProc, Fault::Status(EACCES));
+  consumer->RefreshTopicSubscriptions();
+  EXPECT_EQ(NumAssigned(*consumer), 0u);
+  consumer->RefreshTopicSubscriptions();
+  EXPECT_EQ(NumAssigned(*consumer), 1u);
+  streams.SetTopic(stream, "t", 3);
+  consumer->RefreshTopicSubscriptions();
+  EXPECT_EQ(TakeEvents(), (Texts{"-", "+t0t1", "-t0", "-t1", "-", "+t1", "+t1t2"}));
+  streams.DeleteTopic(stream, "t");
+  streams.SetTopic(stream, "t", 1);
+  consumer->RefreshTopicSubscriptions();
+  EXPECT_EQ(TakeEvents(), (Texts{"-t1t2", "+t0"}));
+}
+
 TEST_F(Subscribe, TopicsAreListedAndCounted) {
   streams.SetTopic(stream, "gone", 3);
   streams.DeleteTopic(stream, "gone");
@@ -285,6 +303,22 @@ TEST_F(Subscribe, RefreshersTellOfChangesOnly) {
   streams.DeleteTopic(stream, "t");
   EXPECT_TRUE(
       Eventually([&] { return ofRegex->Are("[t0][t0u0][u0]") && ofList->Are("[t2][t2u5][u5]"); }));
+}
+
+TEST_F(Subscribe, RefreshersTellThatTheirStreamIsGoneWhoeverHasNoticed) {
+  const Consumer consumer = Open();
+  const auto ofRegex = std::make_shared<Reports>(), ofList = std::make_shared<Reports>();
+  ASSERT_EQ(consumer->TopicRefresherRegex("/s:.*", nullptr, ofRegex), 0);
+  ASSERT_EQ(consumer->TopicRefresherList(std::vector<StringRef>{"/s:t"}, ofList), 0);
+  ASSERT_TRUE(Eventually([&] { return ofRegex->Are("[t0]") && ofList->Are("[t2]"); }));
+  ASSERT_EQ(standin::BareUser(&cluster).Unlink(standin::BareUser::root(), "s"), 0);
+  EXPECT_LT(consumer->FeedCount("/s:t"), 0);  // the consumer closes the stream
+  AdvanceClock(std::chrono::minutes(5));
+  EXPECT_TRUE(Eventually([&] { return ofRegex->Are("[t0][]") && ofList->Are("[t2][]"); }));
+
+  const auto anew = std::make_shared<Reports>();
+  ASSERT_EQ(consumer->TopicRefresherRegex("/s:.*", nullptr, anew), 0);
+  EXPECT_TRUE(Eventually([&] { return anew->Are("[]"); }));
 }
 
 TEST_F(Subscribe, ARefresherTellsOfOneStreamWhileTheServersOfOthersAreSilent) {

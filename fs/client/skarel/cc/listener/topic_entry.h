@@ -53,6 +53,8 @@ struct ListenerTopicEntry {
 
   Asked asked;
   std::map<int, Asked> explicitFeeds = {};
+  // Partitions that the user has given back, until the topic is made again.
+  std::set<int> unassigned = {};
   bool isDropped = false;  // no longer subscribed
   bool isAwaited = false;  // looked for in vain: once it is there, it starts with its first message
   uint64_t lookedUpAt = 0;  // the number of the last look-up that was applied

@@ -107,7 +107,7 @@ void TopicRefresher::UpdateListTopicSubscriptions() {
     for (auto& [name, known] : ofStream) {
       if (answer != found.end()) {
         const TopicRow& row = answer->second.rows[i++];
-        Listed now = IsGone(row) ? Listed() : known;
+        Listed now = answer->second.isStreamAbsent || IsGone(row) ? Listed() : known;
         if (row.err == 0 && !IsGone(row)) {
           now = {true, row.entry.topicuniq(), row.entry.feedids_size()};
         }

@@ -118,7 +118,7 @@ int ScanRows(const SkarelClient& client, StringRef streamName, const RowScan& sc
   if (int err = stream.Open(client, streamName)) {
     KTRACE(StreamsListener, Err, "Cannot get inode (err %d), cannot process %s", err,
            scan.ofStream.c_str());
-    return err;
+    return stream.isAbsent() ? scan.ifAbsent : err;
   }
   Scanner scanner;
   if (scan.filter) scanner.set_filter(*scan.filter);
@@ -176,7 +176,8 @@ int FetchTopicsForRegex(const ListenerImpl& listener, const RegexSubscription& r
     }
     return 0;
   };
-  return ScanTopics(listener, regex, {.ofStream = what, .ofScanner = what}, collect);
+  return ScanTopics(listener, regex, {.ofStream = what, .ofScanner = what, .ifAbsent = ENOENT},
+                    collect);
 }
 
 // ---- The consumer's questions

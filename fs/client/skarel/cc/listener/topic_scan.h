@@ -1,6 +1,7 @@
 // Finding a stream's topics, by name and by pattern. All of it waits for servers.
 #pragma once
 
+#include <cerrno>
 #include <functional>
 #include <optional>
 #include <string>
@@ -60,6 +61,7 @@ struct RowScan {
   std::string ofScanner;
   // The row is null if it can't be decoded. Anything but 0 ends the scan, kEnough with success.
   std::function<int(StringRef key, JsonRecord* row)> visit = {};
+  int ifAbsent = EINVAL;  // the result when there is no such stream
 };
 [[nodiscard]] int ScanRows(const SkarelClient& client, StringRef streamName, const RowScan& scan);
 
