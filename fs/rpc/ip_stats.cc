@@ -25,6 +25,7 @@ uint32_t IPStats::Take(const IpAddr& ip, uint16_t port) {
 
 void IPStats::GiveBack(uint32_t index) {
   if (index <= AnyIpIndex) return;
+  entries_[index] = IPStat();  // the host tells by the address whether there is a peer
   entries_[index].in = lruHead_;
   lruHead_ = index;
 }

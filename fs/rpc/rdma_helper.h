@@ -92,7 +92,7 @@ struct RdmaHelper {
                                int* count) = nullptr;
 
   // For an ONC call that the transport has handed in with this record. Each such call ends with one
-  // reply or one error reply, which gives record and buffers back.
+  // reply, one error reply or OncDropRdmaCallFunc, which gives record and buffers back.
   void (*OncSendRdmaReplyFunc)(void* recvRdmaWA, Vectors reply, CallbackFunc done,
                                void* arg) = nullptr;
   void (*OncSendRdmaReadFunc)(void* recvRdmaWA, Vectors buffers, CallbackFunc done,
@@ -103,6 +103,8 @@ struct RdmaHelper {
 
   // Calls `done` once the disconnects that were asked for before have taken effect.
   void (*AwaitRdmaDisconnectFunc)(RpcBinding* binding, CallbackFunc done, void* arg) = nullptr;
+  // Ends an ONC call without a message: its client may send it again.
+  void (*OncDropRdmaCallFunc)(void* recvRdmaWA) = nullptr;
 };
 
 extern RdmaHelper RdmaDefaultHelper;

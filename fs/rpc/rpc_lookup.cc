@@ -190,7 +190,11 @@ void RpcBindingInstance::Widen(RpcPeer* peer, const Wanted& wanted) {
       VerifyBinding(*peer, wanted);
     }
   }
-  if (!wanted.isAnon) peer->anon_ = false;
+  if (!wanted.isAnon) {
+    peer->anon_ = false;
+    const bool isGiven = peer->peerId() >> 56;  // see RpcServerInit
+    if (isGiven || wanted.peerId == peer->peerId()) peer->keepsId_ = true;
+  }
   if (wanted.isAnon ? wanted.flags & kKeepAddresses : peer->secure() && !wanted.isNamed) {
     return;
   }

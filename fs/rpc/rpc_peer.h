@@ -98,6 +98,9 @@ class RpcPeer final : public RpcBinding,
   std::string clusterName_;
   ServerKeyType keyType_{};
   std::atomic<bool> anon_ = false;  // a client: known only from its own connections
+  // A process at its address with another id is not this peer: whoever asked for the binding has
+  // named the id, or a server was given it. Those that processes make change as they start anew.
+  std::atomic<bool> keepsId_ = false;
   mutable uint32_t lowestIp_ = 0;
   // Only the module's thread changes it, and reads it without the lock.
   std::string sessionKey_;

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "fs/common/errors.h"
+#include "fs/rpc/test_caller.h"
 #include "fs/rpc/test_module.h"
 #include "testing/clock/clock.h"
 #include "testing/eventually.h"
@@ -172,6 +173,51 @@ TEST_F(RpcToPeer, PeerGoesAndComesBack) {
     EXPECT_EQ(Ask(), ECONNREFUSED);
     peer_.Start();
   }
+}
+
+// Callers tell their ids. A program makes a new one each time that it starts; a file server keeps
+// the one that it was given, which has a high byte.
+TEST_F(RpcToPeer, ACallerStartsAnewUnderAnotherId) {
+  constexpr uint32_t kIp = 0x7f010001;  // does not count as this host
+  standin::ScriptedPeer caller({.ip = "127.1.0.1"});
+  std::atomic<uint64_t> id;
+  caller.Serve(kProgram, kEcho, [&](Call& call) {
+    call.reply.header.myId = id;
+    call.reply.message = call.request.message;
+    call.reply.data = call.request.data;
+  });
+  for (const uint64_t first : {uint64_t{1}, uint64_t{1} << 56}) {
+    id = first;
+    {
+      standin::FrameSocket socket(ConnectFrom(caller.ip(), g_Server[0][0].load()->listenPort()),
+                                  standin::Layout::kPlain);
+      standin::Frame frame;
+      standin::FrameHeader& header = frame.header;
+      header.program = EchoProgram::kId;
+      header.procedure = EchoProgram::kEcho;
+      header.request = true;
+      header.port = caller.port();
+      header.ipv4 = {kIp};
+      header.myId = id;
+      ASSERT_EQ(socket.Send(frame), 0);
+      ASSERT_EQ(socket.Receive(&frame), 0);
+      binding_ = BindingTo(caller.port(), {kIp});
+    }
+    int err;
+    while ((err = Ask()) == ECONNRESET) continue;  // sent just before the end was noticed
+    EXPECT_EQ(err, 0);
+    id++;
+    EXPECT_EQ(Ask(), first == 1 ? 0 : ECONNRESET);
+  }
+
+  // Whoever names the server's id gets no other one.
+  RpcBindingRequest named;
+  named.add_ip()->set_host(kIp);
+  named.set_port(caller.port());
+  named.set_peerid(id + 1);
+  named.set_flags(8);
+  binding_ = RpcBinding::GetBindingTo(named);
+  EXPECT_EQ(Ask(), ECONNRESET);
 }
 
 TEST_F(RpcToPeer, SeveralAddresses) {

@@ -79,8 +79,10 @@ void RpcBindingInstance::FreeContext(RpcCallContext* context) {
 
 void RpcBindingInstance::Drop(const RpcCallContext& call) {
   if (call.localWA_) Complete(call.localWA_, ECONNABORTED);
-  if (call.rdmaWA_ && g_RdmaHelper->OncSendRdmaErrReplyFunc)
-    g_RdmaHelper->OncSendRdmaErrReplyFunc(call.rdmaWA_);
+  // NFS programs drop what a client has sent anew while they are still at work on it: an error
+  // message would fail the client's call.
+  if (call.rdmaWA_ && g_RdmaHelper->OncDropRdmaCallFunc)
+    g_RdmaHelper->OncDropRdmaCallFunc(call.rdmaWA_);
 }
 
 void RpcPeer::ReleaseResourcesInternal(RpcWorkArea* wa) {

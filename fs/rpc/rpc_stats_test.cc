@@ -1,5 +1,6 @@
 #include "fs/rpc/rpc_stats.h"
 
+#include "fs/rpc/ip_stats.h"
 #include "fs/rpc/test_module.h"
 #include "testing/frame_client.h"
 
@@ -25,6 +26,20 @@ TEST(RpcStats, ServedCallsAreCounted) {
     EXPECT_EQ(segment[(264 + 24 * row) / 8 + 1], count) << "rejections of " << row;
   }
   EXPECT_EQ(segment[41352 / 8], 1u) << "calls under way";
+}
+
+TEST(RpcStats, APeerThatHasGoneIsListedNoLonger) {
+  static IPStat entries[4];
+  IPStats stats;
+  stats.Init({reinterpret_cast<uint8_t*>(entries), sizeof entries});
+  IpAddr ip;
+  ip.CopyFrom(0x0a000001u);
+  const uint32_t index = stats.Take(ip, 5660);
+  EXPECT_TRUE(entries[index].ip.Equals(ip));
+  stats[index].out = 7;
+  stats.GiveBack(index);
+  EXPECT_FALSE(entries[index].ip.has_address());
+  EXPECT_EQ(std::pair(entries[index].out, entries[index].port), std::pair(0u, uint16_t{0}));
 }
 
 }  // namespace

@@ -142,7 +142,7 @@ int RpcConnection::ValidateEncryption(const Frame& frame, const RpcHeader& heade
 int RpcConnection::ValidateRequest(Frame* frame, const RpcHeader& header) {
   const uint32_t program = header.program_proc() >> 16;
   const uint16_t procedure = header.program_proc();
-  if (peer_->flags() && header.myid() && peer_->peerId() && !peer_->anon_ &&
+  if (peer_->flags() && header.myid() && peer_->peerId() && peer_->keepsId_ &&
       header.myid() != peer_->peerId()) {
     RPC_LOG(
         "peerid %lx in binding %lx, conn %x, ip [%s]:%u doesn't match peerid %lx in rpc hdr from "

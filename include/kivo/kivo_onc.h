@@ -37,7 +37,8 @@ int ExportProgram(uint32_t program, ServeFunc serve);
 // switched on (README), clients find the programs there, too.
 int ListenONC(uint16_t port, uint16_t rdmaPort);
 // From the next connection on, only these subnets may connect, "10.0.0.0/8,fd00::/16": the host
-// itself for null, and everybody for "", as at first.
+// itself, at its loopback addresses, for null, and everybody for "", as at first. The first four
+// count, and what is no subnet is left out; EINVAL when none remains.
 int AcceptONCRequestsOnlyFrom(const char* subnets);
 
 // ---- The rest of an NFS write, which the message lacks
@@ -52,7 +53,7 @@ void GetData(ServedCall* call, const iovec* buffers, int numBuffers, CallbackFun
 // Sends the reply and ends the call, also when the callback gets an error: the client has gone, or
 // the reply is too large for it. By RDMA the first vector is the reply's head, and others are data.
 void SendONCReply(ServedCall* call, const iovec* reply, int numVectors, CallbackFunc cb, void* arg);
-void ReleaseResources(ServedCall* call);  // without a reply
+void ReleaseResources(ServedCall* call);  // without a reply: the client may send it again
 // Closes the connection on which the call came. The call has yet to be ended.
 void CloseIncomingConnection(ServedCall* call);
 

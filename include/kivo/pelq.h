@@ -111,9 +111,10 @@ typedef struct hb_cell_type {
 
 /* ---- Connections and clients */
 
-/* `hosts` is "host[:port],..." of a cluster, or NULL for the default one; `dummy` is ignored. With
- * a `user` all is done in his name, if this process may act for others, else in its own; -EACCES
- * when it loses that right. 1 when there is no such cluster, or no conf/dbclient.conf. */
+/* `hosts` is a cluster's name or its "host[:port],...", or NULL for the default one; `dummy` is
+ * ignored. With a `user` all is done in his name, if this process may act for others, else in its
+ * own; -EACCES when it loses that right. 1 when there is no such cluster, or no
+ * conf/dbclient.conf. */
 int32_t pelq_connection_create(const char* hosts, const char* dummy, pelq_connection_t* conn_ptr,
                                const char* user);
 /* The library's own object for the cluster, for hosts that know it; EINVAL for NULL. */

@@ -333,10 +333,13 @@ TEST_F(RdmaOncCall, ACallOutlivesItsConnection) {
   ASSERT_EQ(client_.emplace().Connect(kPort), 0);
   for (int i = 0; i < 130; i++) {
     Arrive([&] { return Chunks{.read = client_->Lend({1, 1})}; });
-    binding_->KafkaRejectCall(call_);
+    binding_->KafkaRejectCall(call_);  // which tells the client nothing
+    Arrive([] { return Chunks(); });
+    EXPECT_EQ(Reply({Head()}), 0);
     ASSERT_EQ(client_->Receive(&reply_), 0);
-    EXPECT_EQ(reply_.rest, kFailure);
+    ASSERT_EQ(reply_.rest, "head");
   }
+  EXPECT_EQ(reply_.credits, 128u);
   EXPECT_EQ(call->message(), NfsNull(1));
   std::tie(binding_, call_) = std::pair(binding, call);
   EXPECT_EQ(Reply({Head()}), -ENOTCONN);

@@ -23,9 +23,7 @@ class RdmaTable : public OncHost {
     g_RdmaHelper->AddRdmaConnectionFunc = Note<'+'>;
     g_RdmaHelper->RdmaConnectFunc = Note<'>'>;
     g_RdmaHelper->RdmaDisconnectFunc = Note<'<'>;
-    g_RdmaHelper->OncSendRdmaErrReplyFunc = [](void* self) {
-      g_notes.Enqueue(self ? "error" : "?");
-    };
+    g_RdmaHelper->OncDropRdmaCallFunc = [](void* self) { g_notes.Enqueue(self ? "drop" : "?"); };
   }
 
   static std::string Notes(int count) {
@@ -116,14 +114,14 @@ TEST_F(RdmaTable, CallsWithoutAReplyAreGivenBack) {
   EXPECT_EQ(RpcThr::GetData(binding, call, {&room, 1}), EOPNOTSUPP);
   EXPECT_EQ(reply(call), EOPNOTSUPP);
   binding->KafkaRejectCall(next());
-  EXPECT_EQ(Notes(2), "error error ");
+  EXPECT_EQ(Notes(2), "drop drop ");
 
   call = next();
   binding->RejectCall(next());
-  EXPECT_EQ(Notes(2), "error <10.0.0.1 ");
+  EXPECT_EQ(Notes(2), "drop <10.0.0.1 ");
   EXPECT_EQ(reply(call), -ENOTCONN);
   EXPECT_EQ(HandIn(NfsNull(1)), 0);
-  EXPECT_EQ(Notes(2), "error error ");
+  EXPECT_EQ(Notes(2), "drop drop ");
   EXPECT_NE(Connect(), binding);
   EXPECT_EQ(Contexts(), 0);
 }

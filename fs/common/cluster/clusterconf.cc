@@ -170,6 +170,7 @@ void ClusterConfParser::rewind() {
 bool GetNextClusterLine(std::istream& conf, std::string* line, int* number) {
   while (std::getline(conf, *line)) {
     if (number) ++*number;
+    if (line->ends_with('\r')) line->pop_back();
     const size_t start = line->find_first_not_of(' ');
     if (start != std::string::npos && (*line)[start] != '#') return true;
   }

@@ -121,6 +121,10 @@ bool FCClusterConfParser::IsConfigured(const std::string& cluster) {
 
 FCClusterConfEntry* FCClusterConfParser::LookupKivoDBCluster(const char* hosts) {
   if (!IsHostList(hosts)) return nullptr;
+  if (!strchr(hosts, ':')) {  // perhaps a cluster's name, about which no name server is asked
+    FCClusterConfEntry* entry = LookupCluster(hosts);
+    if (entry && !IsOnlyNamed(*entry)) return entry;
+  }
   std::string_view list = hosts;
   for (std::string_view item; !(item = NextWord(&list, ',')).empty();) {
     const auto [host, port] = SplitEndpoint(item);

@@ -138,8 +138,14 @@ void FCClusterConfParser::Init(bool initGT, bool parseConfOptions, const char* c
       TellUser("All settings of " + path + " are ignored, for it can't be read: " + fault);
     }
   }
-  if (!clusterTable_.empty()) default_ = clusterTable_.front().GetClusterName();
+  if (!named_.empty()) default_ = named_.front().GetClusterName();
   ReadClusters(/*mayBeEmpty=*/true);
+  if (named_.empty()) return;
+  // The clusters file may know the host's cluster: by the name that its tickets have, and as secure
+  // or not.
+  const std::string host = default_.substr(0, default_.rfind(':'));
+  const int port = named_.front().GetDIVAHosts().front().GetPort();
+  if (const auto* known = LookupCluster(host.c_str(), port)) default_ = known->GetClusterName();
 }
 
 void FCClusterConfParser::ReadClusters(bool mayBeEmpty) {
@@ -292,7 +298,7 @@ int FCClusterConfParser::ParseURI(const char* uri) {
   std::string host;
   uint16_t port;
   if (int err = SplitURI(uri, &host, &port)) return err;
-  if (!host.empty()) Append(SingleHost(host.c_str(), port), &clusterTable_);
+  AddCluster(host.c_str(), port);
   return 0;
 }
 

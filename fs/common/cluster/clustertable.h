@@ -115,7 +115,8 @@ class KIVO_EXPORT FCClusterConfParser {
   [[nodiscard]] int LookupClusterInDns(const char* cluster);
   [[nodiscard]] int AddClustersOfDnsAnswer(std::span<const uint8_t> answer);
 
-  // For a list "host[:port],host[:port],...": the cluster that has one of them, and a new one.
+  // For a list "host[:port],host[:port],...": the cluster that has one of them, and a new one. The
+  // first also takes a cluster's name.
   FCClusterConfEntry* LookupKivoDBCluster(const char* hosts);
   FCClusterConfEntry* AddKivoDBCluster(const char* hosts);
 
@@ -146,7 +147,7 @@ class KIVO_EXPORT FCClusterConfParser {
   const std::string localConfFile_;
   mutable std::mutex clusterTableMutex_;  // guards what follows
   std::deque<FCClusterConfEntry> clusterTable_;
-  std::deque<FCClusterConfEntry> named_;  // by callers only; what others say of the hosts wins
+  std::deque<FCClusterConfEntry> named_;  // by callers or the site file; what others say wins
   std::string clusterConfFile_;
 
   // The site file's cluster, else the first of the clusters file. If its hosts had no address then,

@@ -47,7 +47,7 @@ class ClusterTableTest : public ::testing::Test {
 TEST_F(ClusterTableTest, LooksClustersUp) {
   FCClusterConfParser& table = Make(
       "# first\n  # c9 10.0.0.9\nc1 10.0.0.1:7222;10.0.1.1 10.0.0.2 diva3,10.0.0.3:5181\n"
-      "c2 secure=maybe 10.0.2.1\nc2 secure=false [fe80::1]:7222");
+      "c2 secure=maybe 10.0.2.1\nc2 [fe80::1]:7222 secure=false\r\n");
   EXPECT_TRUE(table.initSuccess);
   EXPECT_STREQ(table.GetDefaultClusterName(), "c1");
   EXPECT_FALSE(IsSecure("c2"));
@@ -139,6 +139,18 @@ TEST_F(ClusterTableTest, SiteFileSetsTheClientsOptions) {
 
   Make("c1 10.0.0.1", Property("fs.kivo.block.size", "128m"));  // 128 bytes
   EXPECT_FALSE(table.chunkSizePresentInConf);
+}
+
+// It is the same cluster as for whoever connects to that host.
+TEST_F(ClusterTableTest, TheSiteFileCanNameAHostOfAClusterOfTheFile) {
+  const std::pair<const char*, const char*> hosts[] = {
+      {"10.0.0.7:5181", "c2"}, {"localhost:5181", "c2"}, {"localhost", "127.0.0.1:7222"}};
+  for (const auto& [host, cluster] : hosts) {
+    Make("c1 10.0.0.1\nc2 secure=false 10.0.0.6:5181;10.0.0.7 localhost,10.0.0.8:5181",
+         Property("fs.default.name", std::string("kivofs://") + host));
+    EXPECT_STREQ(table_->GetDefaultClusterName(), cluster);
+    EXPECT_EQ(Name(table_->LookupKivoDBCluster(host)), cluster);
+  }
 }
 
 TEST_F(ClusterTableTest, TellsAtOnceWhatItCannotRead) {
@@ -253,14 +265,11 @@ TEST_F(ClusterTableTest, AddsSingleHosts) {
 }
 
 TEST_F(ClusterTableTest, FindsClustersByHostList) {
-  FCClusterConfParser& table = Make("c1 10.0.0.1 10.0.0.2:5181\nc2 [fe80::1]:7222\n");
-  const std::pair<const char*, const char*> known[] = {{"10.0.0.9,,10.0.0.2:5181", "c1"},
-                                                       {"10.0.0.2", "none"},
-                                                       {"c2:abc", "c2"},
-                                                       {"[fe80::1]:7222", "c2"},
-                                                       {"fe80::1,10.0.0.1", "c2"},
-                                                       {",", "none"},
-                                                       {"", "none"}};
+  FCClusterConfParser& table = Make("c1 10.0.0.1 10.0.0.2:5181 127.0.0.1\nc2 [fe80::1]:7222\n");
+  const std::pair<const char*, const char*> known[] = {
+      {"10.0.0.9,,10.0.0.2:5181", "c1"}, {"10.0.0.2", "none"}, {"c1", "c1"},
+      {"127.0.0.1:7222", "c1"},          {"c2:abc", "c2"},     {"[fe80::1]:7222", "c2"},
+      {"fe80::1,10.0.0.1", "c2"},        {",", "none"},        {"", "none"}};
   for (const auto& [hosts, cluster] : known) {
     EXPECT_EQ(Name(table.LookupKivoDBCluster(hosts)), cluster) << hosts;
   }

@@ -50,7 +50,7 @@ int ReadDaemonSetting(std::string_view key, std::string* value) {
   std::string text;
   if (ReadFile(InstallPath("/conf/daemon.conf"), &text) != 0) return ENOENT;
   const std::string start = std::string(key) + "=";
-  for (std::string_view rest = text, line; !(line = NextWord(&rest, '\n')).empty();) {
+  for (std::string_view rest = text, line; !(line = NextWord(&rest, "\r\n")).empty();) {
     if (!line.starts_with(start)) continue;
     *value = line.substr(start.size());
     return value->empty() && rest.empty() ? EINVAL : 0;

@@ -80,9 +80,13 @@ void OncExchange::OncRdmaDataArrived(std::shared_ptr<OncConnection> conn, uint32
   const uint32_t size = self->header_.size;
   if (RpcServer::HandleDataArrivedOnRdmaOnc(server.iid, server.serverId, sock,
                                             received.subspan(size), room, size, self)) {
-    self->conn_->Answered();
-    self->Free();
+    self->Drop(0);
   }
+}
+
+void OncExchange::Drop(int) {
+  if (conn_->state == RdmaConn::Connected) conn_->Answered();
+  Free();
 }
 
 void OncExchange::Free() {
@@ -115,6 +119,10 @@ void OncExchange::OncSendRdmaReply(void* recvRdmaWA, Vectors reply, CallbackFunc
 
 void OncExchange::OncSendRdmaErrReply(void* recvRdmaWA) {
   Begin<&OncExchange::OncRdmaSend>(recvRdmaWA, {}, nullptr, nullptr, -1);
+}
+
+void OncExchange::OncDropRdmaCall(void* recvRdmaWA) {
+  Begin<&OncExchange::Drop>(recvRdmaWA, {}, nullptr, nullptr, 0);
 }
 
 // ---- Chunks

@@ -38,6 +38,7 @@ class OncExchange {
   // may include that room. For a reply that cannot be sent the client gets an error message.
   static void OncSendRdmaReply(void* recvRdmaWA, Vectors reply, CallbackFunc done, void* arg);
   static void OncSendRdmaErrReply(void* recvRdmaWA);
+  static void OncDropRdmaCall(void* recvRdmaWA);
 
   // For the slab.
   WADebugInfo dbgInfo;
@@ -60,6 +61,7 @@ class OncExchange {
   void WriteDone(int err);
   void OncRdmaSend(int err);
   void SendDone(int err);
+  void Drop(int);
   void Free();
 
   [[nodiscard]] int OncRdmaPrepareSgList(ibv_wr_opcode opcode, const RdmaChunk& chunk,

@@ -45,6 +45,7 @@ void Fill(RdmaHelper* table) {
   table->OncSendRdmaReplyFunc = OncExchange::OncSendRdmaReply;
   table->OncSendRdmaReadFunc = OncExchange::OncSendRdmaRead;
   table->OncSendRdmaErrReplyFunc = OncExchange::OncSendRdmaErrReply;
+  table->OncDropRdmaCallFunc = OncExchange::OncDropRdmaCall;
   table->isRdmaLibrariesLoaded = true;
 }
 

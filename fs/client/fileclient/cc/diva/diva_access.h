@@ -49,6 +49,7 @@ class DivaAccess {
     const std::atomic<bool>& closing;      // nothing is tried again from then on
     std::atomic<bool>& hardMount;          // also set here: by a DIVA that is not ready yet
     std::function<int(CredentialsMsg*)> addCredentials;
+    KivClient* owner = nullptr;  // can renew the leave to act for a user
   };
   DivaAccess(KivClient& client, std::atomic<bool>& hardMount);
   explicit DivaAccess(Client client);
@@ -83,7 +84,7 @@ class DivaAccess {
                                                    google::protobuf::MessageLite* response,
                                                    bool needsMaster, GetStatusFn getStatus);
   // The same for a procedure of the DIVA program, which knows who can answer. A soft mount asks
-  // once. Returns the status, too.
+  // once, unless only the master can answer. Returns the status, too.
   [[nodiscard]] int MakeDIVARpcCall(uint16_t procedure,
                                     const google::protobuf::MessageLite& request,
                                     google::protobuf::MessageLite* response, GetStatusFn getStatus);
@@ -160,6 +161,10 @@ class DivaAccess {
 
   IPType getIPType() const;
   int AddCredentials(Op& op, CredentialsMsg* creds) const;
+  Op ForThread() const { return client_.owner ? Op(*client_.owner) : Op(); }
+  // Asks for the calling thread's user, whose credentials it fills in.
+  template <class Request, class Response>
+  int Ask(const DivaPolicy& policy, Request* request, Response* response);
   Task<int> LookUpVolume(Op& op, uint32_t cid, diva::VolumeLookupResponse* response);
   bool CurrentDiva(bool needsMaster, RpcBinding** diva);
   // The current DIVA, or another one that was not asked yet; null when there is none.

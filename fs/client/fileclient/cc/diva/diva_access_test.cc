@@ -712,6 +712,11 @@ TEST_F(DivaAccessTest, TellsOfClusterVolumesAndUsers) {
   diva::VolumeContainersMapResponse containers;
   cluster.diva(0).Inject(DivaProgramId, diva::VolumeContainersMapProc, Fault::Status(EIO));
   EXPECT_EQ(access->ListVolumeContainers(kRootCid, 0, &containers), EIO);
+  cluster.diva(0).Inject(DivaProgramId, diva::VolumeContainersMapProc, Fault::Status(EROFS),
+                         kAlways);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(access->ListVolumeContainers(kRootCid, 0, &containers), 0) << "from the next DIVA";
+  }
   EXPECT_EQ(access->DeleteSnapshot(5, CredentialsMsg()), ENOENT);
   EXPECT_EQ(cluster.requests<diva::SnapshotRemoveRequest>(DivaProgramId, diva::SnapshotRemoveProc)
                 .back()

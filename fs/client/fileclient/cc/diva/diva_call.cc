@@ -342,7 +342,7 @@ Task<int> DivaAccess::Call(Op& op, DivaPolicy policy, Exchange exchange) {
       (void)co_await Delay(op, std::chrono::seconds(seconds), &client_.closing);
     }
     if (op.IsStopped()) co_return ECANCELED;
-    if (policy.triesOnce && !isHardMount()) co_return last;
+    if (policy.triesOnce && answer != Answer::kNotMaster && !isHardMount()) co_return last;
   }
 }
 

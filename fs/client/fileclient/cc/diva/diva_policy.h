@@ -50,7 +50,7 @@ struct DivaPolicy {
 
   // ---- What else ends the tries, on a soft mount only
 
-  bool triesOnce = false;       // any failure
+  bool triesOnce = false;       // any failure, unless only the master can answer
   uint8_t maxNotReady = 0;      // so many answers of DIVAs that are not ready yet; 0: no number
   bool endsWithEagain = false;  // when no usable DIVA is left; else with the last error
 };

@@ -58,6 +58,14 @@ int DivaAccess::AddCredentials(Op& op, CredentialsMsg* creds) const {
   return op.hasClient() ? op.AddCredentials(creds) : client_.addCredentials(creds);
 }
 
+template <class Request, class Response>
+int DivaAccess::Ask(const DivaPolicy& policy, Request* request, Response* response) {
+  Op op = ForThread();
+  if (int err = AddCredentials(op, request->mutable_creds())) return err;
+  return op.Wait(Call(
+      op, policy, {request, response, &StatusOf<Response>, Renewed(op, request->mutable_creds())}));
+}
+
 // ---- The cluster
 
 Task<int> DivaAccess::getClusterInfo(Op& op, diva::ClusterInfoResponse* response,
@@ -76,7 +84,7 @@ Task<int> DivaAccess::getClusterInfo(Op& op, diva::ClusterInfoResponse* response
 }
 
 int DivaAccess::getClusterInfo(diva::ClusterInfoResponse* response, bool diskUsageOnly) {
-  Op op;
+  Op op = ForThread();
   return op.Wait(getClusterInfo(op, response, diskUsageOnly));
 }
 
@@ -88,7 +96,7 @@ Task<int> DivaAccess::getDiskStatus(Op& op, uint64_t* capacity, uint64_t* used) 
 }
 
 int DivaAccess::getDiskStatus(uint64_t* capacity, uint64_t* used) {
-  Op op;
+  Op op = ForThread();
   return op.Wait(getDiskStatus(op, capacity, used));
 }
 
@@ -101,8 +109,7 @@ std::string DivaAccess::getZkConnectString() {
   diva::GetZkConnectStringRequest request;
   request.set_iptype(getIPType());
   diva::GetZkConnectStringResponse response;
-  if (client_.addCredentials(request.mutable_creds()) == 0 &&
-      Call(kPolicy, request, &response) == 0 && response.has_zkconnectstring()) {
+  if (Ask(kPolicy, &request, &response) == 0 && response.has_zkconnectstring()) {
     return response.zkconnectstring();
   }
   // Older DIVAs tell it with the rest.
@@ -131,14 +138,14 @@ Task<int> DivaAccess::LookUpVolume(Op& op, uint32_t cid, diva::VolumeLookupRespo
 int DivaAccess::IsMirror(uint32_t cid, bool* isMirror) {
   if (cid == 0) return 0;
   diva::VolumeLookupResponse response;
-  Op op;
+  Op op = ForThread();
   if (int err = op.Wait(LookUpVolume(op, cid, &response))) return err;
   *isMirror = response.volinfo().volproperties().ismirrorvol();
   return 0;
 }
 
 int DivaAccess::GetDiskStatusForFid(const Fid& fid, uint64_t* capacity, uint64_t* used) {
-  Op op;
+  Op op = ForThread();
   return op.Wait(GetDiskStatusForFid(op, fid, capacity, used));
 }
 
@@ -171,8 +178,7 @@ int DivaAccess::GetVolumeProperties(uint32_t volId,
                                .maxNotReadySecs = 9};
   diva::VolumePropertiesLookupRequest request;
   request.set_volumeid(volId);
-  if (int err = client_.addCredentials(request.mutable_creds())) return err;
-  return Call(kPolicy, request, response);
+  return Ask(kPolicy, &request, response);
 }
 
 int DivaAccess::GetVolumeProp(uint32_t volId, Fid* mntPnt, std::string* volumeName,
@@ -197,8 +203,7 @@ int DivaAccess::ListVolumeContainers(uint32_t nameCid, uint32_t startCid,
   request.set_namecontainer(nameCid);
   request.set_startcontainerid(startCid);
   request.set_iptype(getIPType());
-  if (int err = client_.addCredentials(request.mutable_creds())) return err;
-  return Call(kPolicy, request, response);
+  return Ask(kPolicy, &request, response);
 }
 
 int DivaAccess::DeleteSnapshot(uint32_t snapshotId, const CredentialsMsg& userCreds) {

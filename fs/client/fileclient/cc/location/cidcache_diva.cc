@@ -14,9 +14,9 @@ DivaAccess::DivaAccess(KivClient& client, std::atomic<bool>& hardMount)
                   .addressClass = client.class_,
                   .closing = client.closeInProgress,
                   .hardMount = hardMount,
-                  .addCredentials = [&client](CredentialsMsg* creds) {
-                    return client.AddCredentials(creds);
-                  }}) {}
+                  .addCredentials =
+                      [&client](CredentialsMsg* creds) { return client.AddCredentials(creds); },
+                  .owner = &client}) {}
 
 int CidCache::GetUserCredsFromDIVA(const char* username, const char* groupname, uint32_t* uid,
                                    uint32_t* gid) {

@@ -104,12 +104,19 @@ TEST_F(CidCacheTest, AContainerIsLookedUpWhenItIsNotKnownOrTooOld) {
   EXPECT_EQ(Read(kRoot), 0);
   EXPECT_EQ(lookups(), 4u);
   uint64_t capacity;
-  Op op(*client);
-  for (const int procedure : {diva::VolumeLookupProc, diva::ClusterInfoProc}) {
+  diva::VolumeContainersMapResponse page;
+  for (const int procedure :
+       {diva::VolumeLookupProc, diva::ClusterInfoProc, diva::VolumeContainersMapProc}) {
     cluster.Inject(DivaProgramId, procedure, Fault::Status(ETIME));
   }
-  EXPECT_EQ(op.Wait(cache.divas().GetDiskStatusForFid(op, kRootDir, &capacity, nullptr)), 0);
-  EXPECT_EQ(op.Wait(cache.divas().getDiskStatus(op, &capacity, nullptr)), 0);
+  EXPECT_EQ(cache.divas().GetDiskStatusForFid(kRootDir, &capacity, nullptr), 0);
+  EXPECT_EQ(cache.divas().getDiskStatus(&capacity, nullptr), 0);
+  EXPECT_EQ(cache.divas().ListVolumeContainers(kRoot, 0, &page), 0);
+
+  // Whoever means for ever may write a large number.
+  cache.lifetimeSecs_ = UINT32_MAX;
+  EXPECT_EQ(Read(kRoot), 0);
+  EXPECT_EQ(lookups(), 4u);
 
   // For a snapshot the container itself is asked for.
   cache.AddSnapMapEntry(kSnapshot, kRoot);

@@ -27,7 +27,7 @@ bool CidCacheEntry::Replica::Avoided(uint32_t now) const {
 
 bool CidCacheEntry::Expired(uint32_t lifetimeSecs) const {
   if (noDelete) return false;
-  return isOutdated || (lifetimeSecs != 0 && lifetimeSecs + addedTime < NowSecs());
+  return isOutdated || (lifetimeSecs != 0 && uint64_t{lifetimeSecs} + addedTime < NowSecs());
 }
 
 int CidCacheEntry::CountUsable() const {

@@ -63,14 +63,17 @@ Task<int> CidCache::GetCidForVolume(Op& op, const std::string& volname,
                                     const std::optional<std::string>& mirrorOf, uint64_t linkMillis,
                                     bool opening, uint32_t* volcid, bool* fromVolCache) {
   uint32_t cid = 0;
-  if (int err = co_await volumes_->Lookup(op, volname, mirrorOf, linkMillis, &cid)) co_return err;
+  const bool isKept = !client_.dontCache_;  // else each asks for itself, and none waits for others
+  if (isKept) {
+    if (int err = co_await volumes_->Lookup(op, volname, mirrorOf, linkMillis, &cid)) co_return err;
+  }
   if (cid != 0) {
     *volcid = cid;
     if (fromVolCache) *fromVolCache = true;
     co_return 0;
   }
   const int err = co_await LookUpVolume(op, volname, mirrorOf, opening, &cid);
-  volumes_->LookedUp(volname, mirrorOf, linkMillis, client_.dontCache_ ? 0 : cid);
+  if (isKept) volumes_->LookedUp(volname, mirrorOf, linkMillis, cid);
   if (err == 0) *volcid = cid;
   co_return err;
 }
@@ -154,7 +157,7 @@ std::string CidCache::myTopology() const {
 }
 
 bool CidCache::PlaceIsOld() const {
-  const uint32_t lifetime = lifetimeSecs_;
+  const uint64_t lifetime = lifetimeSecs_;
   std::lock_guard lock(placeMutex_);
   return place_.topology.empty() || (lifetime != 0 && place_.lastRefreshed + lifetime < NowSecs());
 }

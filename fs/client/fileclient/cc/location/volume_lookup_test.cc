@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 #include "fs/client/fileclient/cc/base/fake_clock.h"
@@ -103,6 +104,25 @@ TEST_F(VolumeLookupTest, OneThreadAsksForAll) {
   }
   threads.clear();
   EXPECT_EQ(cluster.calls(DivaProgramId, diva::ContainerRootLookupProc), before + 1);
+}
+
+TEST_F(VolumeLookupTest, WhoeverKeepsNothingWaitsForNoOther) {
+  client->dontCache_ = true;
+  std::promise<std::function<void()>> held;
+  cluster.Inject(DivaProgramId, diva::ContainerRootLookupProc, {.after = [&](standin::Call& call) {
+                   held.set_value(call.Hold(seconds(10), [](standin::Call&) {}));
+                 }});
+  std::atomic<bool> isAnswered = false;
+  std::jthread slow([&] {
+    uint32_t cid;
+    EXPECT_EQ(cache.GetCidForVolume("users", VolLinkAttrTypeWritable, &cid), 0);
+    isAnswered = true;
+  });
+  const std::function<void()> answer = held.get_future().get();
+  EXPECT_GT(Find("users", VolLinkAttrTypeWritable), 0);
+  EXPECT_FALSE(fromCache);
+  EXPECT_FALSE(isAnswered);
+  answer();
 }
 
 TEST_F(VolumeLookupTest, WithinAMirrorLinksLeadToMirrors) {

@@ -26,7 +26,7 @@ class VolumeNames {
   // operation is stopped.
   Task<int> Lookup(Op& op, const std::string& name, const MirrorOf& mirrorOf, uint64_t linkMillis,
                    uint32_t* cid);
-  // 0 for a container that was not found, or is not to be remembered.
+  // 0 for a container that was not found.
   void LookedUp(const std::string& name, const MirrorOf& mirrorOf, uint64_t linkMillis,
                 uint32_t cid);
 

@@ -27,7 +27,10 @@ constexpr uint64_t kUnknownHereMillis = 2000;
 
 std::atomic<uint64_t> g_numbers = 0;
 
-uint64_t LifetimeMillis() { return ClientSettings().uidCacheTimeoutSeconds * 1000; }
+// Java's -1 arrives as the greatest number, whose milliseconds would wrap round.
+uint64_t LifetimeMillis() {
+  return std::min<uint64_t>(ClientSettings().uidCacheTimeoutSeconds, UINT32_MAX) * 1000;
+}
 uint64_t After(uint64_t millis) { return NowMillis() + std::min(millis, LifetimeMillis()); }
 // No location server was there to answer, or none is ready. The log tells of that already.
 bool IsSilence(int err) { return err == EAGAIN || err == ESRCH || err == EROFS; }

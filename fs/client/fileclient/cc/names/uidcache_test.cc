@@ -154,6 +154,18 @@ TEST_F(UidCacheTest, AsksAboutAUserEveryHalfHour) {
   EXPECT_EQ(asks(), 2u);
 }
 
+TEST_F(UidCacheTest, AsksOnceWhereAnswersAreToLastForGood) {
+  const KivClientInitParams before = ClientSettings();
+  KivClientInitParams settings = before;
+  settings.uidCacheTimeoutSeconds = -1;
+  SetClientSettings(settings);
+  EXPECT_GT(groupsOf(0), 0u);
+  AdvanceClock(24h);
+  EXPECT_GT(groupsOf(0), 0u);
+  EXPECT_EQ(asks(), 1u);
+  SetClientSettings(before);
+}
+
 TEST_F(UidCacheTest, AQuestionOutlivesThoseWhoWaitForIt) {
   currentUserInfo user;
   EXPECT_EQ(cache.Update(&user), 0);

@@ -142,7 +142,7 @@ Task<int> ops::DoUpdateAtime(Op& op, Fid fid) {
 
 Task<int> ops::RenewRootFid(Op& op) {
   const KivClient& client = op.client();
-  const uint32_t expiry = client.cidCache_->lifetimeSecs_;
+  const uint64_t expiry = client.cidCache_->lifetimeSecs_;
   const bool isExpired = expiry != 0 && NowSecs() > client.rootCidLastRefreshed_ + expiry;
   if ((client.dontCache_ || isExpired) && !client.rootVolumeName_.empty()) return AskForRootFid(op);
   return Task<int>::Ready(0);

@@ -221,7 +221,7 @@ int getDbClientConf(KivClientInitParams* params) {
   for (std::string line; std::getline(file, line);) {
     std::string_view rest = line;
     const std::string key(NextWord(&rest, '='));
-    const std::string value(NextWord(&rest, '='));
+    const std::string value(NextWord(&rest, "=\r"));
     if (!value.empty()) ApplyRow(kDbClientRows, key.c_str(), value.c_str(), params);
   }
   return 0;

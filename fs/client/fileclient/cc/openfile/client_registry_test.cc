@@ -221,7 +221,7 @@ TEST_F(ClientRegistry, UsersOfTablesNeedTheirSettings) {
   EXPECT_EQ(connectKivoDBCluster("default", &client), ENOENT);
   EXPECT_EQ(connectKivoDBClusterDefault(nullptr, &client), 0);
   std::ofstream(conf)
-      << "db.kivo.scan.disable.background.fetch=true\ndb.kivo.table.threshold.sec=7\n";
+      << "db.kivo.scan.disable.background.fetch=true\r\ndb.kivo.table.threshold.sec=7\n";
   EXPECT_TRUE(IsScanBackGroundFetchEnabled());
   EXPECT_EQ(connectKivoDBCluster(("127.0.0.1:1," + host).c_str(), &same), 0);
   EXPECT_EQ(same.get(), client.get());
