@@ -23,11 +23,14 @@
 
 namespace kivo::fs {
 
+class AdviseFileRequest;
 class ContainerVcdListRequest;
 class ContainerVcdListResponse;
 class ContainerVcdStatsResponse;
 class InodeIteratorCookie;
 class InodeListMsg;
+class KvStoreMultiOpDBRequest;
+class KvStoreMultiOpDBResponse;
 class MiniInodeMsg;
 class SnapshotList;
 class TieredAuditRequest;
@@ -106,6 +109,19 @@ int CreateConfirm(KivClient* client, const FuseFid* fid);
 // Frees these clusters of 64 KiB, the last one included.
 int PunchHole(KivClient* client, const FuseFid* fid, uint32_t firstCluster, uint32_t lastCluster,
               FuseFileAttr* attr);
+
+// ---- Requests that name a file by its fid. Their `creds` are filled in.
+
+// Inserts, updates and deletes entries of a key-value store, such as that of a KVTable.
+int SendKVStoreMultiOpDBRequest(KivClient* client, KvStoreMultiOpDBRequest* request,
+                                KvStoreMultiOpDBResponse* response);
+// Tells a server of the container `rwCid` which ranges will be read soon, or no more.
+int AdviseFidForRanges(KivClient* client, uint32_t rwCid, AdviseFileRequest* request);
+
+// ---- For services of the cluster's own hosts
+
+// Whether this process's requests say that it is privileged. KIVO_DAEMON=velmoran turns that on.
+void enablePrivilegedProcessAccess(bool enable);
 
 // ---- For services of a secure cluster
 

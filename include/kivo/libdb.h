@@ -24,15 +24,19 @@
 #include <cstdint>
 
 #include "hdfs.h"
+#include "streams.h"
 
 namespace kivo::fs {
 
+class CDCInfo;
+class ColumnFamily;
 class ColumnFamilyScanResponse;
 class CompressedRow;
 class FidMsg;
 class GetTableSchemaResponse;
 class InodePlus;
 class KivClient;
+class TableUpstreamDesc;
 struct Stats;
 
 // Tells the outcome of a row, once, on a thread of the library. It may put more rows; a flush that
@@ -85,6 +89,27 @@ int Flush(KivClient* client, InodePlus* inodep, uint64_t streamId);
 
 // The process's counters; null before its first connection.
 Stats* GetClientStats();
+
+// ---- A table's changes as messages of a stream
+
+// A producer of streams.h whose puts tell the servers that they replicate a table. Each value is
+// one change: the sizes of a RawChangeData and of its row, 32 bits each in little endian, then
+// these two. The row's bytes are those that PutRow takes.
+int CreateChangelogProducer(streams_config_t config, streams_producer_t* producer);
+// Finds or makes the topic for the changes of the table that `upstream` names by its `tableuuid`,
+// and adds the column families that it lacks. `families` ascend by id. With `useExistingTopic`
+// there has to be a topic, which may also be one that belongs to no table. Without `upstream` any
+// will do.
+//   ENOENT  there never was one, with `useExistingTopic`; one that was deleted is made again
+//   EEXIST  it belongs to another table; or to none, without `useExistingTopic`
+//   EPERM   it would have to be made or changed, and the stream makes no topics by itself
+// `cdcInfo` needs a version, from 1 on, and both data types. It is stored when the topic is made or
+// changed, and consumers then get the changes as JSON. *topicUniq tells the topic from an earlier
+// one of its name. Both may be null.
+int MatchAndPossiblyCreateTopic(streams_producer_t producer, const char* topicFullName,
+                                const ColumnFamily* families, int numFamilies,
+                                const TableUpstreamDesc* upstream, bool useExistingTopic,
+                                const CDCInfo* cdcInfo, uint32_t* topicUniq);
 
 #pragma GCC visibility pop
 

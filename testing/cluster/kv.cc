@@ -39,6 +39,19 @@ int CreateStore(StandInCluster& c, Node* parent, const CreateKvstoreRequest& req
   return 0;
 }
 
+// Without a value the key goes.
+int Change(Node* store, const KvStoreKey& key, const std::string* value) {
+  const auto sortable = Sortable(*store, key);
+  if (!sortable) return EINVAL;
+  if (value) {
+    store->values[*sortable] = *value;
+  } else {
+    store->values.erase(*sortable);
+  }
+  store->attr->set_size(store->values.size() * kPageSize);
+  return 0;
+}
+
 int Mutate(StandInCluster& c, const KvStoreMultiopRequest& request, KvStoreMultiopResponse&,
            Call& call) {
   if (!request.has_creds()) return EACCES;
@@ -49,14 +62,21 @@ int Mutate(StandInCluster& c, const KvStoreMultiopRequest& request, KvStoreMulti
     if (int err = c.Reach(call, sets ? change.kvsetmsg().fid() : change.kvdeletemsg().fid(),
                           kChanges, &store))
       return err;
-    const auto key = Sortable(*store, sets ? change.kvsetmsg().key() : change.kvdeletemsg().key());
-    if (!key) return EINVAL;
-    if (sets) {
-      store->values[*key] = change.kvsetmsg().value();
-    } else {
-      store->values.erase(*key);
+    if (int err = sets ? Change(store, change.kvsetmsg().key(), &change.kvsetmsg().value())
+                       : Change(store, change.kvdeletemsg().key(), nullptr))
+      return err;
+  }
+  return 0;
+}
+
+int MutateStore(StandInCluster&, Node* store, const KvStoreMultiOpDBRequest& request,
+                KvStoreMultiOpDBResponse&) {
+  if (!request.has_creds()) return EACCES;
+  for (const KvList* list : {&request.inslist(), &request.updlist(), &request.dellist()}) {
+    for (const KvMsg& entry : list->entries()) {
+      const bool isDeleted = list == &request.dellist();
+      if (int err = Change(store, entry.key(), isDeleted ? nullptr : &entry.value())) return err;
     }
-    store->attr->set_size(store->values.size() * kPageSize);
   }
   return 0;
 }
@@ -95,6 +115,7 @@ int Scan(StandInCluster&, Node* store, const KvstoreScanRequest& request,
 void ServeKvStores(StandInCluster* c) {
   c->onNode(CreateKvstoreProc, &CreateKvstoreRequest::parent, kChanges, CreateStore);
   c->onCall(KvMultiopProc, Mutate);
+  c->onNode(KvStoreMultiOpDBProc, &KvStoreMultiOpDBRequest::fid, kChanges, MutateStore);
   c->onNode(KvstoreLookupProc, &KvstoreLookupRequest::fid, kReads, Lookup);
   c->onNode(KvstoreScanProc, &KvstoreScanRequest::fid, kReads, Scan);
 }

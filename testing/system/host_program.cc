@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <kivo_admin.h>
 #include <kivo_onc.h>
+#include <kvtable.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -115,9 +116,46 @@ void MakeNamelessFile(KivClient* client, uint32_t cid) {
   REQUIRE(CreateDanglingWithTimeout(client, cid, 1 << 20, &fid) == 0 && fid.cid == cid);
   REQUIRE(CreateConfirm(client, &fid) == 0);
   REQUIRE(PunchHole(client, &fid, 0, 3, &attr) == 0 && S_ISREG(attr.stbuf.st_mode));
+
+  AdviseFileRequest advice;
+  advice.mutable_fid()->set_cid(cid);
+  advice.mutable_fid()->set_cinum(fid.cinum);
+  advice.mutable_fid()->set_uniq(fid.uniq);
+  advice.set_type(ADVISE_FILE_WILLNEED);
+  advice.add_ranges()->set_count(1 << 20);
+  REQUIRE(AdviseFidForRanges(client, cid, &advice) == 0);
+}
+
+void ChangeStore(KivClient* client) {
+  CredentialsMsg creds;
+  creds.set_uid(getuid());
+  KVTable<unsigned> table;
+  REQUIRE(table.Init(client, "/", "store", UintKey, &creds, nullptr) == 0);
+  REQUIRE(table.Insert(1, "old", 3) == 0 && table.Insert(2, "old", 3) == 0);
+
+  KvStoreMultiOpDBRequest request;
+  KvStoreMultiOpDBResponse response;
+  const auto add = [&](KvList* changes, unsigned key) {
+    KvMsg* entry = changes->add_entries();
+    *entry->mutable_key() = table.BuildKVKey(key);
+    entry->set_value("new");
+  };
+  add(request.mutable_updlist(), 1);
+  add(request.mutable_dellist(), 2);
+  add(request.mutable_inslist(), 3);
+  REQUIRE(SendKVStoreMultiOpDBRequest(client, &request, &response) == EINVAL);
+  REQUIRE(table.GetKVFid(request.mutable_fid()) == 0);
+  REQUIRE(SendKVStoreMultiOpDBRequest(client, &request, &response) == 0);
+  for (const unsigned key : {1, 2, 3}) {
+    char value[3];
+    size_t length = sizeof value;
+    REQUIRE(table.Lookup(key, value, &length) == (key == 2 ? ENOENT : 0));
+    REQUIRE(key == 2 || memcmp(value, "new", 3) == 0);
+  }
 }
 
 void FetchTickets() {
+  enablePrivilegedProcessAccess(false);
   REQUIRE(AddNewKivoServerTicketEntries() == ENOENT);
   int result = -1;  // there is nothing to fetch in a cluster that is not secure
   const auto take = [](void* arg, int err) { *static_cast<int*>(arg) = err; };
@@ -206,6 +244,7 @@ int main(int argc, char** argv) {
   TendTier(client, root.cid);
   MoveFiles(client);
   MakeNamelessFile(client, root.cid);
+  ChangeStore(client);
   FetchTickets();
   ServeOnc();
   return hdfsDisconnect(fs);

@@ -2,7 +2,8 @@
 //
 //   libdb_program PATH ROWS
 //
-// Puts so many rows, "k00000007" with the value "7", into family "f" of the table.
+// Puts so many rows, "k00000007" with the value "7", into family "f" of the table, and one change
+// into the stream /changes.
 #include <libdb.h>
 
 #include <atomic>
@@ -49,6 +50,35 @@ struct Row {
   CompressedRow crow;
 };
 
+void KeepChange(const char* topic) {
+  streams_producer_t producer;
+  REQUIRE(CreateChangelogProducer(nullptr, &producer) == 0);
+  ColumnFamily family;
+  family.set_id(1);
+  TableUpstreamDesc ours, theirs;
+  ours.set_tableuuid("ours");
+  theirs.set_tableuuid("theirs");
+  const auto match = [&](const TableUpstreamDesc& table, uint32_t* uniq) {
+    return MatchAndPossiblyCreateTopic(producer, topic, &family, 1, &table, false, nullptr, uniq);
+  };
+  uint32_t made = 0, found = 0;
+  REQUIRE(match(ours, &made) == 0 && match(ours, &found) == 0 && made != 0 && found == made);
+  REQUIRE(match(theirs, nullptr) == EEXIST);
+  const CDCInfo empty;
+  REQUIRE(MatchAndPossiblyCreateTopic(producer, topic, &family, 1, &ours, false, &empty, &found) ==
+          EINVAL);
+
+  streams_topic_partition_t partition;
+  streams_producer_record_t record;
+  REQUIRE(streams_topic_partition_create(topic, 0, &partition) == 0);
+  REQUIRE(streams_producer_record_create(partition, nullptr, 0, "change", 6, &record) == 0);
+  const auto count = [](int32_t err, void*, int, int64_t, void*) { Count(nullptr, err); };
+  REQUIRE(streams_producer_send(producer, record, count, nullptr) == 0);
+  REQUIRE(streams_producer_destroy(producer) == 0);
+  REQUIRE(streams_producer_record_destroy(record) == 0);
+  REQUIRE(streams_topic_partition_destroy(partition) == 0);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -85,6 +115,8 @@ int main(int argc, char** argv) {
   REQUIRE(PutMultiRows(client, table, 2, together.data(), together.size(), false, true) == EINVAL);
   REQUIRE(Flush(client, table, 2) == 0);
   REQUIRE(numStored == numRows / 2 && numFailed == 2);
+  KeepChange("/changes:t");
+  REQUIRE(numStored == numRows / 2 + 1 && numFailed == 2);
   REQUIRE(CloseInode(client, table, true) == 0);
   return hdfsDisconnect(fs);
 }

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/client/test_table.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "testing/cluster/streams/streams.h"
 
 namespace kivo::fs::test {
 namespace {
@@ -28,6 +29,7 @@ TEST(LibDb, AProgramsRowsAreThoseThatAreRead) {
   standin::StandInCluster first({.others = {"second"}}), second({.name = "second"});
   const standin::KivoHome home({&first, &second});
   second.tables().AddTable("/t", {.splits = {KeyOf(10), KeyOf(30'000), KeyOf(70'000)}});
+  first.streams().AddStream("/changes");
   std::unique_lock lock(first.mutex);
   standin::Node* root = first.Walk("/");
   standin::Node* link = first.tree.Create(*root, FTSymlink, root->fid.cid);
@@ -35,6 +37,9 @@ TEST(LibDb, AProgramsRowsAreThoseThatAreRead) {
   first.tree.Link(root, "link", link);
   lock.unlock();
   ASSERT_EQ(system(("$LIBDB_PROGRAM /link " + std::to_string(kRows)).c_str()), 0);
+  const auto changes = first.requests<PutRequest>(standin::kTableServers, PutProc);
+  ASSERT_EQ(changes.size(), 1u);
+  EXPECT_TRUE(changes[0].isreplop());
 
   const auto client = OpenTestClient(TestClientOptions("second"));
   InodeRef table;

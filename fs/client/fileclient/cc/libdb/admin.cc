@@ -4,10 +4,12 @@
 #include <vector>
 
 #include "baseutils/src/cc/security_helper.h"
+#include "fs/client/fileclient/cc/base/switches.h"
 #include "fs/client/fileclient/cc/base/thread_pool.h"
 #include "fs/client/fileclient/cc/client/kivclient.h"
 #include "fs/client/fileclient/cc/daemon/call.h"
 #include "fs/client/fileclient/cc/libdb/check.h"
+#include "fs/common/errors.h"
 #include "fs/proto/fileserver.pb.h"
 #include "include/kivo/kivo_admin.h"
 
@@ -186,6 +188,23 @@ int PunchHole(KivClient* client, const FuseFid* fid, uint32_t firstCluster, uint
   known.fid = ToFid(fid);
   return fuseConvertToFuseFileAttrs(&known, attr);
 }
+
+// ---- Requests that name a file by its fid
+
+int SendKVStoreMultiOpDBRequest(KivClient* client, KvStoreMultiOpDBRequest* request,
+                                KvStoreMultiOpDBResponse* response) {
+  if (int err = Check(client && request && request->has_fid() && response)) return err;
+  return PositiveCode(client->SendKVStoreMultiOpDBRequest(request->fid(), request, response));
+}
+
+int AdviseFidForRanges(KivClient* client, uint32_t rwCid, AdviseFileRequest* request) {
+  if (int err = Check(client && request)) return err;
+  return PositiveCode(client->AdviseFidForRanges(rwCid, request));
+}
+
+// ---- Services of the cluster's own hosts
+
+void enablePrivilegedProcessAccess(bool enable) { isPrivilegedProcess = enable; }
 
 // ---- Services of a secure cluster
 

@@ -1,10 +1,11 @@
-// The C interface: settings, partitions and the producer.
+// The C interface: settings, partitions and the producer, and what libdb.h adds to that.
 #include "fs/client/skarel/cc/producer/producer.h"
 
 #include "fs/client/skarel/cc/api/checks.h"
 #include "fs/common/build_version.h"
 #include "fs/common/skarel/topic_name.h"
 #include "fs/common/trace/standard_error.h"
+#include "include/kivo/libdb.h"
 
 using namespace kivo::fs;               // NOLINT: the entry points are outside
 using namespace kivo::fs::streams_api;  // NOLINT
@@ -53,6 +54,19 @@ SkarelProducer* Producer(Checks& check, streams_producer_t producer,
 Record* RecordOf(Checks& check, streams_producer_record_t record) {
   return check.As<Record>(record, SKAREL_PRODUCER_RECORD_MAGIC,
                           "Invalid streams_producer_record_t");
+}
+
+int32_t CreateProducer(streams_config_t config, bool isChangelog, streams_producer_t* producer) {
+  Checks check;
+  check.Given(producer, "Producer is NULL");
+  const SkarelConfig* settings = config ? Config(check, config) : nullptr;
+  return check.Run([&] {
+    *producer = nullptr;
+    *producer = HandleOf(SkarelProducer::GetProducer(settings, {.isChangelog = isChangelog}));
+    if (*producer) return 0;
+    PrintError("SkarelProducer::GetProducer returned NULL");
+    return EINVAL;
+  });
 }
 
 SkarelClient* Client(Checks& check, streams_client_t client) {
@@ -195,16 +209,11 @@ KIVO_EXPORT int32_t streams_get_end_offsets(streams_client_t client,
 // ---- The producer
 
 KIVO_EXPORT int32_t streams_producer_create(streams_config_t config, streams_producer_t* producer) {
-  Checks check;
-  check.Given(producer, "Producer is NULL");
-  const SkarelConfig* settings = config ? Config(check, config) : nullptr;
-  return check.Run([&] {
-    *producer = nullptr;
-    *producer = HandleOf(SkarelProducer::GetProducer(settings));
-    if (*producer) return 0;
-    PrintError("SkarelProducer::GetProducer returned NULL");
-    return EINVAL;
-  });
+  return CreateProducer(config, false, producer);
+}
+
+int kivo::fs::CreateChangelogProducer(streams_config_t config, streams_producer_t* producer) {
+  return CreateProducer(config, true, producer);
 }
 
 KIVO_EXPORT int32_t streams_producer_destroy(streams_producer_t producer) {
@@ -258,6 +267,26 @@ KIVO_EXPORT int32_t streams_producer_get_num_partitions(streams_producer_t produ
       KTRACE(StreamsProducer, Err, "fetching topic %s metadata failed (err %d)", topic_name, err);
     }
     return err;
+  });
+}
+
+int kivo::fs::MatchAndPossiblyCreateTopic(streams_producer_t producer, const char* topicFullName,
+                                          const ColumnFamily* families, int numFamilies,
+                                          const TableUpstreamDesc* upstream, bool useExistingTopic,
+                                          const CDCInfo* cdcInfo, uint32_t* topicUniq) {
+  Checks check;
+  check.Given(producer, kNoProducer);
+  check.Given(topicFullName, "topic name is NULL");
+  check.That(numFamilies == 0 || (families && numFamilies > 0), "Invalid column families");
+  // The topic's tag could not be read without these, and its table would not find it again.
+  check.That(!cdcInfo || (cdcInfo->has_version() && cdcInfo->has_prevdatatype() &&
+                          cdcInfo->has_newdatatype()),
+             "Invalid CDC info");
+  SkarelProducer* sender = Producer(check, producer);
+  return check.Run([&] {
+    const std::span table(families, numFamilies);
+    return sender->MatchAndPossiblyCreateTopic(
+        topicFullName, {table, upstream, useExistingTopic, cdcInfo}, topicUniq);
   });
 }
 
