@@ -74,7 +74,6 @@ Task<int> ops::WriteBuffered(Op& op, Inode& inode, uint64_t startOff, std::span<
       co_return err < 0 ? err : -err;
     }
     done += piece.length;
-    inode.set_filesize(startOff + done);
     inode.incrVersion(at);
   }
   co_return static_cast<int>(length);

@@ -96,6 +96,8 @@ TEST_F(FilesTest, WhatIsWrittenWhileAnotherCutsTheFileCountsIfItCameLater) {
     const uint64_t writes = cluster.calls(FileServerProgramId, FileWriteMCProc);
     Fail(FileWriteMCProc, Fault::Delay(std::chrono::milliseconds(100)));
     Fail(FileWriteMCProc, Fault::Delay(std::chrono::milliseconds(200)));
+    // Writes go on when the size is asked for.
+    Fail(GetattrProc, {.after = [&](standin::Call&) { EXPECT_EQ(Write(*file, 0, "x"), 1); }});
     std::thread cutter([&] {  // waits for the first of them
       KivClntFileAttr empty;
       empty.mask = TruncateBit;
@@ -104,14 +106,145 @@ TEST_F(FilesTest, WhatIsWrittenWhileAnotherCutsTheFileCountsIfItCameLater) {
     while (cluster.calls(FileServerProgramId, FileWriteMCProc) == writes) std::this_thread::yield();
     EXPECT_EQ(Write(*file, 1000, "new"), 3);
     if (!isLater) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));  // the cut is not to wait for it
       EXPECT_EQ(file->flushBuffers(), 0);
     }
     cutter.join();
     KivClntFileAttr attr;
     EXPECT_EQ(client->GetAttr(fid, &attr), 0);
-    EXPECT_EQ(file->inode().fileSize(), isLater ? 1003u : 0u);
+    EXPECT_EQ(file->inode().fileSize(), isLater ? 1003u : 1u);
     EXPECT_EQ(Read(*file, 1000, 3), isLater ? "new" : "");
   }
+}
+
+// A server lets the cut try again, and does the write before it.
+class CutTest : public FilesTest {
+ protected:
+  // `meanwhile` runs between the two tries.
+  int Cut(const Fid& fid, const std::function<void()>& meanwhile, const Fault& second = {}) {
+    std::promise<void> asked;
+    Fail(SetattrSUProc, {kErrQuickRetry, [&](standin::Call& call) {
+                           call.delivery.delay = std::chrono::milliseconds(100);
+                           asked.set_value();
+                         }});
+    if (second.after) Fail(SetattrSUProc, second);
+    std::jthread other([&] {
+      asked.get_future().wait();
+      meanwhile();
+    });
+    KivClntFileAttr empty;
+    empty.mask = TruncateBit;
+    return client->SetAttr(fid, empty);
+  }
+  // With a write on its way.
+  uint64_t SizeWhenOpened(InodePlus& file) {
+    EXPECT_EQ(Write(file, 0, "x"), 1);
+    InodeRef opened;
+    EXPECT_EQ(client->Open("/file", &opened), 0);
+    return opened->fileSize();
+  }
+};
+
+TEST_F(CutTest, InlineWriteThatCameBefore) {
+  const auto file = Open(READ_WRITE_STREAM);
+  Fail(FileWriteMCProc, Fault::Delay(std::chrono::milliseconds(300)));
+  EXPECT_EQ(Cut(file->inode().primaryFid_,
+                [&] {
+                  char text[] = "new";
+                  const iovec bytes{text, 3};
+                  EXPECT_EQ(client->WriteBuffered(file->inode(), 1000, std::span(&bytes, 1),
+                                                  {.flushInline = true}),
+                            3);
+                }),
+            0);
+  EXPECT_EQ(cluster.Contents("/file"), "");
+  EXPECT_EQ(file->inode().fileSize(), 0u);
+  EXPECT_EQ(SizeWhenOpened(*file), 1u);
+}
+
+TEST_F(CutTest, FileThatIsOpenedMeanwhile) {
+  const Fid fid = Open(OUTPUT_STREAM)->inode().primaryFid_;
+  std::unique_ptr<InodePlus> file;
+  EXPECT_EQ(Cut(fid,
+                [&] {
+                  ASSERT_EQ(open(client, "/file", READ_WRITE_STREAM, &file), 0);
+                  EXPECT_EQ(Write(*file, 1000, "new"), 3);
+                  EXPECT_EQ(file->flushBuffers(), 0);
+                }),
+            0);
+  EXPECT_EQ(cluster.Contents("/file"), "");
+  EXPECT_EQ(file->inode().fileSize(), 0u);
+  EXPECT_EQ(SizeWhenOpened(*file), 1u);
+}
+
+TEST_F(CutTest, FailsThoughItWasDone) {
+  const auto file = Open(READ_WRITE_STREAM);
+  EXPECT_EQ(Write(*file, 1000, "old"), 3);
+  EXPECT_EQ(Cut(
+                file->inode().primaryFid_, [] {},
+                Fault::Alter<SetattrResponse>(
+                    [](SetattrResponse& reply, auto&) { reply.set_status(EIO); })),
+            EIO);
+  EXPECT_EQ(cluster.Contents("/file"), "");
+  EXPECT_EQ(SizeWhenOpened(*file), 1u);
+}
+
+TEST_F(FilesTest, WhatWasRefusedDoesNotMakeTheFileLonger) {
+  const auto file = Open(READ_WRITE_STREAM);
+  EXPECT_EQ(Write(*file, 0, "text"), 4);
+  char text[] = "lost";
+  const iovec bytes{text, 4};
+  const auto refusals = std::make_shared<Refusals>();
+  EXPECT_EQ(file->flushBuffers(), 0);
+  Fail(FileWriteMCProc, Fault::Status(EACCES));
+  EXPECT_EQ(client->WriteBuffered(file->inode(), 1000, std::span(&bytes, 1),
+                                  {.flushInline = true, .refusals = &refusals}),
+            -EACCES);
+  EXPECT_EQ(file->inode().fileSize(), 4u);
+}
+
+TEST_F(FilesTest, ALateAnswerToACutHidesNothingWrittenSince) {
+  const auto file = Open(READ_WRITE_STREAM);
+  const Fid fid = file->inode().primaryFid_;
+  KivClntFileAttr empty;
+  empty.mask = TruncateBit;
+  std::function<void()> answer;
+  std::atomic<bool> isHeld = false;
+  Fail(SetattrSUProc, {.after = [&](standin::Call& call) {
+         answer = call.Hold(std::chrono::minutes(1), [](standin::Call&) {});
+         isHeld = true;
+       }});
+  std::thread cutter([&] { EXPECT_EQ(client->SetAttr(fid, empty), 0); });
+  ASSERT_TRUE(Eventually([&] { return isHeld.load(); }));
+  EXPECT_EQ(Write(*file, 1000, "new"), 3);
+  EXPECT_EQ(file->flushBuffers(), 0);
+  Fail(SetattrSUProc, Fault::Status(EACCES));  // another cut
+  EXPECT_EQ(client->SetAttr(fid, empty), EACCES);
+  answer();
+  cutter.join();
+  EXPECT_EQ(file->inode().fileSize(), 1003u);
+}
+
+// Another daemon has cut the file.
+TEST_F(FilesTest, WhatAServerWasAskedBeforeACutTellsNoSize) {
+  const auto file = Open(READ_WRITE_STREAM);
+  const Fid fid = file->inode().primaryFid_;
+  std::function<void()> answer;
+  std::atomic<bool> isHeld = false;
+  Fail(GetattrProc, {.after = [&](standin::Call& call) {
+         answer = call.Hold(std::chrono::minutes(1), [](standin::Call&) {});
+         isHeld = true;
+       }});
+  std::thread asker([&] {
+    KivClntFileAttr attr;
+    EXPECT_EQ(client->GetAttr(fid, &attr, GetAttrOptions{.skipCacheRead = true}), 0);
+  });
+  ASSERT_TRUE(Eventually([&] { return isHeld.load(); }));
+  EXPECT_EQ(Write(*file, 0, "text"), 4);
+  client->LocalTruncate(fid, 3);
+  answer();
+  asker.join();
+  EXPECT_EQ(Read(*file, 0, 4), "tex");
 }
 
 // The reader's process still uses the file when it is opened anew.
@@ -140,6 +273,17 @@ TEST_F(FilesTest, AnOpenSeesWhatAnotherClientHasWritten) {
   const auto reader = Open(INPUT_STREAM);
   EXPECT_EQ(Read(*reader, kChunk, 3), "new");
   EXPECT_EQ(Read(*reader, 2 * kChunk, 9), "endmore");
+
+  // Once it has been cut, only what is written since counts.
+  SetattrRequest cut;
+  held->inode().primaryFid_.Put(cut.mutable_node());
+  cut.mutable_sattr()->set_size64(0);
+  ASSERT_EQ(other.Ask<SetattrResponse>(SetattrSUProc, cut).status(), 0);
+  for (const uint64_t size : {0, 1}) {
+    ASSERT_EQ(client->Open("/file", &byPath), 0);
+    EXPECT_EQ(byPath->fileSize(), size);
+    ASSERT_EQ(Write(*held, 0, "x"), 1);
+  }
 }
 
 // Its question goes out before others of this client write to the file and close it, and its answer

@@ -59,7 +59,9 @@ void Inode::AttrsChanged(uint64_t oldSize, uint64_t oldMtime, bool touch, uint64
   fattr_.fid = primaryFid_;
   // The server doesn't know yet of what is on its way, and may not have known what has arrived
   // since it was asked.
-  if (HasWrittenSince(asked)) fattr_.fileSize = std::max(fattr_.fileSize, oldSize);
+  if (HasWrittenSince(asked)) {
+    fattr_.fileSize = std::max(fattr_.fileSize, std::min(oldSize, writtenTo_));
+  }
   if (tier_ && (fattr_.fileSize != oldSize || fattr_.mtime != oldMtime)) {
     ++tier_->epoch;
     isOffloaded_ = false;  // what is new is on the file servers, and needs no gateway
@@ -92,6 +94,7 @@ void Inode::UpdateFattrATimeUpdateNeeded(const AttrMsg& message) {
 
 uint64_t Inode::set_filesize(uint64_t size) {
   std::lock_guard lock(sizeLock_);
+  writtenTo_ = std::max(writtenTo_, size);
   return fattr_.fileSize = std::max(fattr_.fileSize, size);
 }
 
@@ -102,9 +105,15 @@ void Inode::SetTruncatedSize(uint64_t size) {
   fattr_.fileSize = size;
   if (tier_) ++tier_->epoch;
   lock.unlock();
-  // What somebody wrote meanwhile has yet to leave, and lets it grow again.
-  uint64_t end;
-  if (MaxBufPosition(&end)) set_filesize(end);
+  ForgetWritten();  // what somebody wrote meanwhile has yet to leave, and lets it grow again
+}
+
+void Inode::ForgetWritten() {
+  Lock buffers(flushMutex_);  // none comes or arrives meanwhile
+  std::lock_guard lock(sizeLock_);
+  writtenTo_ = BufferedTo();
+  fattr_.fileSize = std::max(fattr_.fileSize, writtenTo_);
+  sizeAsked_ = itab_.Now();  // older answers lack what has arrived
 }
 
 void Inode::SetName(const Fid& parent, std::string name) {

@@ -115,6 +115,8 @@ class Inode : public TableInode {
   uint64_t set_filesize(uint64_t size);
   // Cuts it as well.
   void SetTruncatedSize(uint64_t size);
+  // Before the server is asked for the size: besides its answer only what it lacks counts.
+  void ForgetWritten();
 
   void SetName(const Fid& parent, std::string name);
 
@@ -247,6 +249,7 @@ class Inode : public TableInode {
   Task<int> FlushWriteBuf(Op& op, Lock& lock, std::unique_ptr<KivClntWriteBuffer>* from,
                           bool doInline);
   bool HasTooManyBuffers() const;
+  uint64_t BufferedTo() const;  // with the lock held; 0 when nothing is
   static Task<int> FlushIdleBuffer(Op& op, InodeRef inode, uint64_t idleId);
   bool IsOnItsWay(const Outstanding& range) const;
   Task<int> CheckOverlapAndFlush(Op& op, uint64_t startPos, uint64_t endPos, bool wait);
@@ -274,6 +277,7 @@ class Inode : public TableInode {
   uint64_t version_ = 0;
   uint64_t minSeen_ = ~uint64_t{0};
   uint32_t lastTouched_ = 0;  // when the server told them, in seconds
+  uint64_t writtenTo_ = 0;    // where what was written since the last cut ends
   uint64_t sizeAsked_ = 0;    // `asked` of the newest answer that told the size
   bool IsNewest(uint64_t asked);
   std::shared_ptr<TierLink> tier_;

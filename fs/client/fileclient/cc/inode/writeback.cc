@@ -42,6 +42,9 @@ Task<int> Inode::AddClustersToBuffer(Op& op, ChunkWrite* write, WriteOptions opt
       wbuf_ = std::move(leaving);
     }
   }
+  // Before anybody can cut the file behind these bytes. Those that are sent at once may be refused,
+  // and count when the server has them.
+  if (!flushInline) set_filesize(write->offsetInPrimary);
   if (leaving) (void)co_await FlushWriteBuf(op, lock, &leaving, flushInline);
 
   while (wbufErr_ == 0 && HasTooManyBuffers()) (void)co_await hasRoom_.Wait(op, lock);
@@ -210,10 +213,15 @@ Task<int> Inode::CheckIfReadOverlapsWrite(Op& op, uint64_t startPos, uint64_t en
   return CheckOverlapAndFlush(op, startPos, endPos, /*wait=*/true);
 }
 
+uint64_t Inode::BufferedTo() const {
+  uint64_t end = wbuf_ ? wbuf_->endPos() + 1 : 0;
+  for (const Outstanding& buffer : flushList_) end = std::max(end, buffer.endPos + 1);
+  return end;
+}
+
 bool Inode::MaxBufPosition(uint64_t* position) const {
   Lock lock(flushMutex_);
-  *position = wbuf_ ? wbuf_->endPos() + 1 : 0;
-  for (const Outstanding& buffer : flushList_) *position = std::max(*position, buffer.endPos + 1);
+  *position = BufferedTo();
   return *position > 0;
 }
 

@@ -303,6 +303,8 @@ Task<int> KivClntWriteBuffer::Flush(Op& op) {
            inode_->name().c_str(), STRERROR(err), err, inode_->primaryFid_.Text().c_str(),
            static_cast<unsigned long long>(offsetInPrimary_), Fid(writeReq_->fid()).Text().c_str());
     inode_->KeepError(*this, err);
+  } else {
+    inode_->set_filesize(endPos() + 1);
   }
   pages_.Trim(0);
   if (flushWA_) inode_->PassTurn();

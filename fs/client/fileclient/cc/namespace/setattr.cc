@@ -83,6 +83,7 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
     if (resizes && inUse) {
       if (inUse->fileSize() == attr.fileSize) inUse->SetTruncatedSize(oldSize);
       inUse->set_filesize(oldSize);  // also if a write has made it grow meanwhile
+      inUse->ForgetWritten();
     }
     itab.Invalidate(fid, /*force=*/true);
     KTRACE(Client, Err, "Setattr failed, error %s(%d), Fid %s", STRERROR(err), err,
@@ -96,8 +97,18 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
     co_return co_await GetAttr(op, fid, retAttr);
   }
   itab.Changed(fid, {response.attr(), asked}, resizes);
-  // Only the server can tell whether what was written meanwhile came before or after the cut.
-  if (resizes && inUse && inUse->fileSize() != attr.fileSize) itab.Invalidate(fid, /*force=*/true);
+  // Only the server can tell what else, a write or another cut, came before this one; and only once
+  // it has all that was written.
+  if (resizes && !inUse) inUse = itab.Lookup(fid);  // opened meanwhile
+  if (resizes && inUse &&
+      (inUse->HasPendingBuffers() || inUse->fileSize() != attr.fileSize ||
+       !inUse->fattr(&KivClntFileAttr::valid))) {
+    (void)co_await inUse->SendBuffers(op);
+    inUse->ForgetWritten();
+    itab.Invalidate(fid, /*force=*/true);
+    KivClntFileAttr now;
+    (void)co_await GetAttr(op, fid, &now);
+  }
   if (retAttr) {
     GetAttrFromMsg(response.attr(), retAttr);
     retAttr->fid = fid;
