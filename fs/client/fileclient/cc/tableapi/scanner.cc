@@ -1,6 +1,8 @@
 #include "fs/client/fileclient/cc/tableapi/scanner.h"
 
 #include "fs/client/fileclient/cc/base/backoff.h"
+#include "fs/client/fileclient/cc/base/client_init_params.h"
+#include "fs/client/fileclient/cc/base/crew.h"
 #include "fs/client/fileclient/cc/tableapi/result.h"
 #include "fs/common/trace/security_log.h"
 #include "include/kivo/hb.h"
@@ -9,8 +11,9 @@ namespace kivo::fs {
 
 constexpr uint32_t kMostRowsOfAStep = 100;
 
-// The scanner whose callback this thread runs. It is taken from here when that asks for more.
-static thread_local KivoDBScanHandle* t_calledBack = nullptr;
+// The number of the scanner whose callback this thread runs. It is taken from here when that asks
+// for more.
+static thread_local uint64_t t_calledBack = 0;
 
 uint32_t GetDBAsyncWorkQid() {
   static std::atomic<uint64_t> turn = 0;
@@ -57,8 +60,8 @@ int KivoDBScanHandle::Next(hb_scanner_cb cb, void* context) {
   scanNextCb_ = cb;
   userContext_ = context;
   hasAsked_ = false;
-  if (t_calledBack == this) {
-    t_calledBack = nullptr;  // the step follows the callback, without a change of thread
+  if (t_calledBack == number_) {
+    t_calledBack = 0;  // the step follows the callback, without a change of thread
   } else {
     KivoThreadPool::EnqueueHighPriHandle(this);
   }
@@ -128,6 +131,7 @@ void KivoDBScanHandle::LogFailure(int err) const {
 }
 
 void KivoDBScanHandle::doWork() {
+  if (isEnding_) return End(this, scanErr_);
   if (!hasAsked_ && !Fetch()) return;
   std::vector<hb_result_t> results;
   const int err = TakeRows(&results);
@@ -136,9 +140,9 @@ void KivoDBScanHandle::doWork() {
   if (err == ESTALE) pelqClient_->pelqConn->expireInode(pelqInode_);
   const auto [cb, client, context] = std::tuple(scanNextCb_, pelqClient_, userContext_);
   inFlight_ = false;
-  t_calledBack = this;
+  t_calledBack = number_;
   cb(err, this, err == 0 ? results.data() : nullptr, results.size(), context);
-  const bool goesOn = !std::exchange(t_calledBack, nullptr);
+  const bool goesOn = !std::exchange(t_calledBack, 0);
   client->operationFlushed({});
   if (goesOn) KivoThreadPool::EnqueueHighPriFromJob(this);
 }
@@ -159,25 +163,36 @@ int KivoDBScanHandle::Destroy(hb_scanner_destroy_cb cb, void* context) {
   return 0;
 }
 
+// The callback is free to wait: this queue is not, and the pools' threads may all be in callbacks
+// that wait for this one. Where no more threads can start, one of a pool has to do.
 void KivoDBScanHandle::destroyAsyncCB(void* handle, int err) {
-  if (err != 0) KTRACE(LibHdfsApi, Err, "Failed to close the scanner: %s(%d)", STRERROR(err), err);
+  static auto& crew = *new LateCrew("ScanEnd");
+  const size_t threads =
+      std::clamp<size_t>(ClientSettings().highPriThreadPoolThreads, 2, Crew::kMost);
+  if (crew.HasThreads(threads)) return crew.Add({&End, handle, err});
+  auto* self = static_cast<KivoDBScanHandle*>(handle);
+  self->isEnding_ = true;
+  self->scanErr_ = err;
+  KivoThreadPool::EnqueueHighPriHandle(self);
+}
 
-  // The callbacks, also that of a client's destroy, are free to wait: this queue is not.
+void KivoDBScanHandle::End(void* handle, int err) {
+  std::unique_ptr<KivoDBScanHandle> self(static_cast<KivoDBScanHandle*>(handle));
+  if (err != 0) KTRACE(LibHdfsApi, Err, "Failed to close the scanner: %s(%d)", STRERROR(err), err);
+  self->pelqInode_.reset();
+  if (self->scanDestroyCb_) self->scanDestroyCb_(err, handle, self->userContext_);
+
+  // The client's destroy may call back next, and others' ends must not wait for that.
   struct Ended final : ClientAsyncHandle {
     void doWork() override {
-      const std::unique_ptr<Ended> own(this);
-      const auto client = self->pelqClient_;
-      self->pelqInode_.reset();
-      if (self->scanDestroyCb_) self->scanDestroyCb_(err, self.get(), self->userContext_);
-      self.reset();
       client->operationFlushed({});
+      delete this;
     }
-    std::unique_ptr<KivoDBScanHandle> self;
-    int err = 0;
+    std::shared_ptr<KivoDBClientHandle> client;
   };
   auto* ended = new Ended;
-  ended->self.reset(static_cast<KivoDBScanHandle*>(handle));
-  ended->err = err;
+  ended->client = self->pelqClient_;
+  self.reset();
   KivoThreadPool::EnqueueHighPriHandle(ended);
 }
 

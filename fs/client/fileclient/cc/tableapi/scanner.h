@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/tableapi/operation.h"
 #include "fs/client/fileclient/cc/tableops/scan.h"
 #include "fs/client/fileclient/cc/tablerows/get.h"
+#include "fs/common/guid.h"
 #include "fs/queues/dispatch.h"
 
 namespace kivo::fs {
@@ -64,7 +65,10 @@ class KivoDBScanHandle final : public KivoDBHandle {
   [[nodiscard]] int TakeRows(std::vector<hb_result_t>* results);
   void LogFailure(int err) const;
   static void destroyAsyncCB(void* handle, int err);
+  static void End(void* handle, int err);
 
+  // Its address may be another scanner's before the callback that has ended this one returns.
+  const uint64_t number_ = UniqueNumber();
   const std::shared_ptr<KivoDBClientHandle> pelqClient_;
   TableRef pelqInode_;
   std::unique_ptr<Scanner> scanner_;
@@ -80,6 +84,7 @@ class KivoDBScanHandle final : public KivoDBHandle {
   ClientScanWA scanWA_;
   int retRows_ = 0;
   int scanErr_ = 0;
+  bool isEnding_ = false;  // with scanErr_
   bool hasAsked_ = false;
   std::atomic<int> holders_ = 0;  // the asking thread and the fetch: the last one goes on
 

@@ -602,6 +602,46 @@ TEST_F(ApiTest, TheEndOfAScanMayBeginOneOfAnotherTable) {
   EXPECT_EQ(Await(hb_scanner_destroy, next.scanner), 0);
 }
 
+TEST_F(ApiTest, CallbacksOfScansMayWaitForTheirEnds) {
+  const hb_scanner_cb end = [](int32_t err, hb_scanner_t scanner, hb_result_t*, size_t,
+                               void* extra) {
+    Await(hb_scanner_destroy, scanner);
+    Answer::Ended(err, nullptr, extra);
+  };
+  Answer steps[2 * Crew::kMost];  // more than a pool has threads
+  for (Answer& step : steps) hb_scanner_next(NewScanner(client, "/t"), end, &step);
+  for (Answer& step : steps) EXPECT_EQ(step.Wait(), 0);
+}
+
+// The other one gets the memory of the first.
+TEST_F(ApiTest, ACallbackThatHasEndedItsScannerMayWaitForAnother) {
+  struct {
+    std::promise<void> ended;
+    std::promise<hb_scanner_t> next;
+    Answer answer;
+  } scans;
+  const hb_scanner_cb goOn = [](int32_t, hb_scanner_t scanner, hb_result_t*, size_t, void* extra) {
+    auto& [ended, next, answer] = *static_cast<decltype(scans)*>(extra);
+    Await(hb_scanner_destroy, scanner);
+    ended.set_value();
+    std::vector<Row> rows;
+    Answer::Ended(ScanAll(next.get_future().get(), &rows), nullptr, &answer);
+  };
+  std::vector<hb_scanner_t> others(100);  // the threads that free them keep the memory of some
+  for (hb_scanner_t& other : others) other = NewScanner(client, "/t");
+  const hb_scanner_t first = NewScanner(client, "/t");
+  for (hb_scanner_t other : others) Await(hb_scanner_destroy, other);
+  hb_scanner_next(first, goOn, &scans);
+  scans.ended.get_future().wait();
+  others.clear();
+  do others.push_back(NewScanner(client, "/t"));
+  while (others.back() != first && others.size() < 1000);
+  scans.next.set_value(others.back());
+  EXPECT_EQ(scans.answer.Wait(), 0);
+  others.pop_back();
+  for (hb_scanner_t other : others) Await(hb_scanner_destroy, other);
+}
+
 // ---- Administration
 
 TEST_F(ApiTest, TablesAreMadeChangedAndDeleted) {
