@@ -27,9 +27,11 @@ constexpr uint64_t kUnknownHereMillis = 2000;
 
 std::atomic<uint64_t> g_numbers = 0;
 
-// Java's -1 arrives as the greatest number, whose milliseconds would wrap round.
-uint64_t LifetimeMillis() {
-  return std::min<uint64_t>(ClientSettings().uidCacheTimeoutSeconds, UINT32_MAX) * 1000;
+// Java's -1 arrives as the greatest number: for good. But an account may be yet to be made.
+uint64_t LifetimeMillis(bool exists = true) {
+  const uint64_t seconds = ClientSettings().uidCacheTimeoutSeconds;
+  if (seconds >= UINT32_MAX) return exists ? uint64_t{UINT32_MAX} * 1000 : 30 * 60'000;
+  return seconds * 1000;
 }
 uint64_t After(uint64_t millis) { return NowMillis() + std::min(millis, LifetimeMillis()); }
 // No location server was there to answer, or none is ready. The log tells of that already.
@@ -255,7 +257,8 @@ Task<int> UidCache::FindInCluster(Op& op, const Key& key, bool givesUpSoon, Know
   found->exists = err != EINVAL;
   found->cache = id_;
   // Who connects for somebody new is served as soon as there is such a user.
-  found->until = After(found->exists || name.empty() ? LifetimeMillis() : kUnknownHereMillis);
+  found->until =
+      After(found->exists || name.empty() ? LifetimeMillis(found->exists) : kUnknownHereMillis);
   if (err != 0 && err != ECANCELED && !IsSilence(err)) {
     KTRACE(UidCache, Err, "user resolution request to DIVA failed with err:%d", err);
   }

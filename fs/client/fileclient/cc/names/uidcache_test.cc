@@ -160,9 +160,12 @@ TEST_F(UidCacheTest, AsksOnceWhereAnswersAreToLastForGood) {
   settings.uidCacheTimeoutSeconds = -1;
   SetClientSettings(settings);
   EXPECT_GT(groupsOf(0), 0u);
+  fail(Fault::Status(EINVAL));  // his account is yet to be made
+  EXPECT_EQ(groupsOf(1), 0u);
   AdvanceClock(24h);
   EXPECT_GT(groupsOf(0), 0u);
-  EXPECT_EQ(asks(), 1u);
+  EXPECT_GT(groupsOf(1), 0u);
+  EXPECT_EQ(asks(), 3u);
   SetClientSettings(before);
 }
 
