@@ -104,7 +104,10 @@ int FCClusterConfParser::AddClustersOfDnsAnswer(std::span<const uint8_t> answer)
         TextOfRecord({ns_rr_rdata(record), static_cast<size_t>(ns_rr_rdlen(record))});
     // The options of a line hold for the cluster it names. Whoever answers for DNS must not get to
     // say that a cluster of ours is not secure.
-    if (!IsConfigured(NameOnLine(line))) ParseAndAddCluster(line);
+    ClusterConfEntry entry;
+    if (!IsConfigured(NameOnLine(line)) && entry.Parse(line, FCClusterConfEntry::kMaxHosts)) {
+      Append(std::move(entry), &ofDns_);
+    }
   }
   return 0;
 }

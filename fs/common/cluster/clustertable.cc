@@ -138,14 +138,16 @@ void FCClusterConfParser::Init(bool initGT, bool parseConfOptions, const char* c
       TellUser("All settings of " + path + " are ignored, for it can't be read: " + fault);
     }
   }
-  if (!named_.empty()) default_ = named_.front().GetClusterName();
+  const FCClusterConfEntry* site = ofSiteFile_.empty() ? nullptr : &ofSiteFile_.front();
+  if (site) default_ = site->GetClusterName();
   ReadClusters(/*mayBeEmpty=*/true);
-  if (named_.empty()) return;
+  if (!site) return;
   // The clusters file may know the host's cluster: by the name that its tickets have, and as secure
   // or not.
   const std::string host = default_.substr(0, default_.rfind(':'));
-  const int port = named_.front().GetDIVAHosts().front().GetPort();
-  if (const auto* known = LookupCluster(host.c_str(), port)) default_ = known->GetClusterName();
+  const DIVAHost& diva = site->GetDIVAHosts().front();
+  const auto* known = LookupCluster(host.c_str(), diva.GetPort(), diva.GetOneIP(0));
+  if (known) default_ = known->GetClusterName();
 }
 
 void FCClusterConfParser::ReadClusters(bool mayBeEmpty) {
@@ -198,8 +200,9 @@ void FCClusterConfParser::ApplySetting(const char* name, const char* value) {
 std::vector<FCClusterConfEntry*> FCClusterConfParser::Entries() {
   std::lock_guard lock(clusterTableMutex_);
   std::vector<FCClusterConfEntry*> entries;
-  for (FCClusterConfEntry& entry : clusterTable_) entries.push_back(&entry);
-  for (FCClusterConfEntry& entry : named_) entries.push_back(&entry);
+  for (auto* list : {&clusterTable_, &ofSiteFile_, &ofDns_, &named_}) {
+    for (FCClusterConfEntry& entry : *list) entries.push_back(&entry);
+  }
   return entries;
 }
 
@@ -211,14 +214,14 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
   return nullptr;
 }
 
-FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_t tport) {
+FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_t tport,
+                                                       std::optional<IpAddr> address) {
   if (tport == 0 || host == nullptr || *host == 0) return LookupCluster(host);
-  std::optional<IpAddr> address;  // asked for once, and only when the names do not decide
   for (FCClusterConfEntry* entry : Entries()) {
     for (const DIVAHost& diva : entry->GetDIVAHosts()) {
       if (diva.GetPort() != tport) continue;
       if (SameWord(diva.GetHostName(), host)) return entry;
-      if (!address) address.emplace().parseString(host, false);
+      if (!address) address.emplace().parseString(host, false);  // once
       if (diva.ContainsIP(*address)) return entry;
     }
   }
@@ -227,7 +230,8 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_
 
 bool FCClusterConfParser::IsOnlyNamed(const FCClusterConfEntry& entry) const {
   std::lock_guard lock(clusterTableMutex_);
-  return std::ranges::any_of(named_, [&](const auto& named) { return &named == &entry; });
+  const auto isIt = [&](const FCClusterConfEntry& other) { return &other == &entry; };
+  return std::ranges::any_of(ofSiteFile_, isIt) || std::ranges::any_of(named_, isIt);
 }
 
 FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
@@ -241,8 +245,10 @@ FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
 const char* FCClusterConfParser::GetDefaultClusterName() {
   std::lock_guard lock(clusterTableMutex_);
   if (!default_.empty()) return default_.c_str();
-  const auto& others = clusterTable_.empty() ? named_ : clusterTable_;
-  return others.empty() ? nullptr : others.front().GetClusterName().c_str();
+  for (const auto* list : {&clusterTable_, &ofSiteFile_, &ofDns_, &named_}) {
+    if (!list->empty()) return list->front().GetClusterName().c_str();
+  }
+  return nullptr;
 }
 
 bool FCClusterConfParser::ClusterContainsIP(const char* clustername, const IpAddr& ip, int port) {
@@ -298,7 +304,7 @@ int FCClusterConfParser::ParseURI(const char* uri) {
   std::string host;
   uint16_t port;
   if (int err = SplitURI(uri, &host, &port)) return err;
-  AddCluster(host.c_str(), port);
+  if (!host.empty()) Append(SingleHost(host.c_str(), port), &ofSiteFile_);
   return 0;
 }
 

@@ -65,9 +65,12 @@ class KIVO_EXPORT FCClusterConfParser {
 
   // Each returns null when there is no such cluster. Names are compared in any case.
   FCClusterConfEntry* LookupCluster(const char* cluster);
-  // By the name or an address of one of its hosts. Without a port, `host` is a cluster's name.
-  FCClusterConfEntry* LookupCluster(const char* host, uint16_t tport);
-  // Whether a cluster is known from a caller of AddCluster or AddKivoDBCluster alone.
+  // By the name or an address of one of its hosts; `address` is that of the host, if it is known.
+  // Without a port, `host` is a cluster's name.
+  FCClusterConfEntry* LookupCluster(const char* host, uint16_t tport,
+                                    std::optional<IpAddr> address = {});
+  // Whether a cluster is known from the site file alone, or from a caller of AddCluster or
+  // AddKivoDBCluster.
   bool IsOnlyNamed(const FCClusterConfEntry& entry) const;
   FCClusterConfEntry* GetDefaultClusterEntry();
   const char* GetDefaultClusterName();
@@ -146,8 +149,11 @@ class KIVO_EXPORT FCClusterConfParser {
 
   const std::string localConfFile_;
   mutable std::mutex clusterTableMutex_;  // guards what follows
-  std::deque<FCClusterConfEntry> clusterTable_;
-  std::deque<FCClusterConfEntry> named_;  // by callers or the site file; what others say wins
+  // What an earlier list says of a host wins.
+  std::deque<FCClusterConfEntry> clusterTable_;  // of the clusters file
+  std::deque<FCClusterConfEntry> ofSiteFile_;
+  std::deque<FCClusterConfEntry> ofDns_;
+  std::deque<FCClusterConfEntry> named_;  // by callers only
   std::string clusterConfFile_;
 
   // The site file's cluster, else the first of the clusters file. If its hosts had no address then,

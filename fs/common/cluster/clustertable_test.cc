@@ -190,12 +190,14 @@ TEST_F(ClusterTableTest, AClustersFileMayComeLate) {
   EXPECT_EQ(table.LookupCluster("10.0.0.2", 7222), named);
 
   home_.Write("conf/kivo-clusters.conf", "c1 unresolved:1:2\nc2 10.0.0.2\n");
+  EXPECT_EQ(table.RefreshClusters(), 0);
+  const FCClusterConfEntry* found = table.LookupCluster("c2");  // it may have a client by now
   std::vector<std::jthread> threads;
   for (int i = 0; i < 4; ++i) threads.emplace_back([&] { table.ReadClusters(); });
   threads.clear();
   EXPECT_STREQ(table.GetDefaultClusterName(), "c1");
   EXPECT_EQ(Name(table.GetDefaultClusterEntry()), "none");
-  EXPECT_EQ(Name(table.LookupCluster("10.0.0.2", 7222)), "c2");
+  EXPECT_EQ(table.LookupCluster("10.0.0.2", 7222), found);
 }
 
 TEST_F(ClusterTableTest, WithoutFiles) {
@@ -352,6 +354,20 @@ TEST_F(ClusterTableTest, DnsNeverWeakensAConfiguredCluster) {
             0);
   EXPECT_TRUE(IsSecure("c1") && IsSecure("C1") && IsSecure("c2"));
   EXPECT_EQ(table.LookupCluster("10.6.6.6", 7222), nullptr);
+}
+
+TEST_F(ClusterTableTest, DnsNeverWeakensTheSiteFilesCluster) {
+  const auto check = [](FCClusterConfParser& table) {
+    EXPECT_EQ(table.AddClustersOfDnsAnswer(DnsAnswer({"x secure=false 10.0.0.7"})), 0);
+    EXPECT_EQ(table.LookupCluster("10.0.0.7", 7222), table.GetDefaultClusterEntry());
+  };
+  check(Make("c1 10.0.0.1\n", Property("fs.default.name", "kivofs://10.0.0.7:7222")));
+  std::filesystem::remove(home_.path() / "conf/kivo-clusters.conf");
+  check(table_.emplace("/site.xml"));
+  home_.Write("conf/kivo-clusters.conf", "c1 10.0.0.7\nx 10.0.0.7\n");  // which always wins
+  EXPECT_EQ(table_->RefreshClusters(), 0);
+  table_->ReadClusters();
+  EXPECT_EQ(Name(table_->LookupCluster("10.0.0.7", 7222)), "c1");
 }
 
 TEST_F(ClusterTableTest, KeepsClientsUntilItsEnd) {
