@@ -143,6 +143,7 @@ void GroupMember::ApplyUpdates(Lock& lock, SubscrWorkQueue& queue) {
   if (std::exchange(queue.isBack, false)) queue.mayBeExpelled = false;
   for (auto& [name, topic] : queue.announced) {
     if (!topic.update) continue;
+    if (topic.IsInDoubt()) topic.toAcknowledge.reset();  // a job may be about to send it
     topic.applied = topic.update->SerializeAsString();
     topic.isApplying = true;
     updates.push_back({topic.topic, *std::exchange(topic.update, std::nullopt)});
@@ -158,6 +159,7 @@ void GroupMember::ApplyUpdates(Lock& lock, SubscrWorkQueue& queue) {
     if (named != queue.announced.end() && named->second.topic == update.topic &&
         std::exchange(named->second.isApplying, false)) {
       named->second.toAcknowledge = update.inForce;
+      named->second.topicUniq = update.said.topicuniq();
       named->second.applied =
           update.inForce == update.said.assignseqnum() ? update.said.SerializeAsString() : "";
     }
@@ -167,7 +169,7 @@ void GroupMember::ApplyUpdates(Lock& lock, SubscrWorkQueue& queue) {
 void GroupMember::Acknowledge(Lock& lock, SubscrWorkQueue& queue) {
   SubscriptionUpdateAck ack;
   for (const auto& [name, topic] : queue.announced) {
-    if (!topic.toAcknowledge) continue;
+    if (!topic.toAcknowledge || topic.IsInDoubt()) continue;
     TopicSubscription& acknowledged = *ack.add_topicacks();
     acknowledged.set_topic(name);
     acknowledged.set_assignseqnum(*topic.toAcknowledge);

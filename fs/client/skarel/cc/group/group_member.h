@@ -48,6 +48,12 @@ struct SubscrWorkQueue {
     std::string applied = {};                      // the last one, as bytes
     bool isApplying = false;                       // that one
     std::optional<int64_t> toAcknowledge = {};
+    int topicUniq = 0;  // of the topic that this is about; 0 if it is missing
+
+    // Whether what is yet to be applied may take back what was, which must come again then.
+    bool IsInDoubt() const {
+      return update && (update->error() != 0 || update->topicuniq() != topicUniq);
+    }
   };
 
   MetaServer server;

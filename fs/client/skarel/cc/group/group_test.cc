@@ -44,6 +44,19 @@ class Group : public ConsumerTest {
     };
     cluster.Inject(kTableServers, GetProc, {0, silence}, cluster.kAlways);
   }
+  // Returns what sends the answer.
+  std::function<void()> RefreshWithoutAnswer(ListenerImpl& consumer) {
+    std::function<void()> answer;
+    std::atomic<bool> isHeld = false;
+    const auto hold = [&](standin::Call& call) {
+      answer = call.Hold(std::chrono::minutes(1), [](standin::Call&) {});
+      isHeld = true;
+    };
+    cluster.Inject(kStreamServers, ListenerSubscriptionProc, {0, hold});
+    consumer.RefreshTopicSubscriptions();
+    EXPECT_TRUE(Eventually([&] { return isHeld.load(); }));
+    return answer;
+  }
   std::atomic<int> numSilent = 0;
 };
 
@@ -166,6 +179,70 @@ TEST_F(Group, ALateLookUpTakesNoPartitionAway) {
   PollUntilHeHas(*consumer, 1);
   scan.join();
   EXPECT_EQ(NumAssigned(*consumer), 1u);
+}
+
+// Heartbeats have dealt the topic by then, which was missing or another one when the group's server
+// answered.
+TEST_F(Group, ALateAnswerTakesNoPartitionAway) {
+  const Consumer consumer = Subscribed({"/s:u"});
+  ASSERT_TRUE(Eventually([&] { return cluster.calls(kStreamServers, ListenerHeartbeatProc) > 0; }));
+  for (const size_t count : {1, 2}) {
+    const auto answer = RefreshWithoutAnswer(*consumer);
+    streams.DeleteTopic(stream, "u");
+    PollUntilHeHas(*consumer, 0);
+    streams.SetTopic(stream, "u", count);
+    PollUntilHeHas(*consumer, count);
+    answer();
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(500);
+    PollUntil(*consumer, [&](Polled&) { return std::chrono::steady_clock::now() > end; });
+    EXPECT_EQ(NumAssigned(*consumer), count);
+  }
+}
+
+// The member that gives one back polls no more for a while.
+TEST_F(Group, ALateAnswerKeepsNoPartitionFromOthers) {
+  const Consumer consumer = Subscribed();
+  PollUntilHeHas(*consumer, 2);
+  const auto answer = RefreshWithoutAnswer(*consumer);
+  const Consumer other = Subscribed();
+  PollUntilHeHas(*consumer, 1);
+  answer();
+  PollUntilHeHas(*other, 1);
+}
+
+// The late answer is applied together with what the callback is about.
+TEST_F(Group, ALongCallbackForOneTopicKeepsNoPartitionOfAnotherFromOthers) {
+  streams.SetTopic(stream, "u", 2);
+  std::atomic<bool> isWorking = false, isDone = false;
+  const auto work = std::make_shared<OnRebalance>([&](bool isAssigned, FeedList feeds) {
+    if (isAssigned || feeds.empty() || feeds[0]->topicName() != "u") return;
+    isWorking = true;
+    isDone.wait(false);
+  });
+  const Consumer consumer = Open();
+  ASSERT_EQ(consumer->SubscribeTopics(std::vector<StringRef>{"/s:t", "/s:u"}, work), 0);
+  PollUntilHeHas(*consumer, 4);
+  const auto answer = RefreshWithoutAnswer(*consumer);
+  const Consumer other = Subscribed();
+  PollUntilHeHas(*consumer, 3);
+  const Consumer third = Subscribed({"/s:u"});
+  ASSERT_TRUE(Eventually([&] { return consumer->group().HasWorkForPoll(); }));
+
+  std::atomic<bool> hasFailed = false;
+  const auto fail = [&, id = consumer->group().listenerId()](standin::Call& call) {
+    if (call.request.message.find(id) != std::string::npos) hasFailed = true;
+  };
+  cluster.Inject(kStreamServers, ListenerSubscrUpdateAckProc, {EIO, fail}, cluster.kAlways);
+  answer();
+  ASSERT_TRUE(Eventually([&] { return hasFailed.load(); }));
+  std::jthread poll([&] { PollUntil(*consumer, [&](Polled&) { return isWorking.load(); }); });
+  ASSERT_TRUE(Eventually([&] { return isWorking.load(); }));
+  cluster.Heal();
+  EXPECT_TRUE(Eventually([&] { return Polled().Poll(*other), NumAssigned(*other) == 1; }));
+  isDone = true;
+  isDone.notify_all();
+  poll.join();
+  consumer->Close(kLongMs);
 }
 
 TEST_F(Group, WhatIsSentOnceAPartitionIsListedIsNotBeforeItsLatest) {
