@@ -25,7 +25,8 @@ int SetLogCompaction(Inode& stream, CompactionConfig config) {
     const int err = client.RemoveTableReplica(stream.primaryFid_, replica);
     if (err != ENOENT) return err;
     // It is off already, unless it was turned on under another name of the cluster.
-    const ReplicaListOptions all{.skipFieldsReadPermCheck = true, .getCompactInfo = true};
+    const ReplicaListOptions all{
+        .skipFieldsReadPermCheck = true, .getCompactInfo = true, .vn = stream.schemaVersion()};
     TableReplicaListResponse held;
     if (int failed = client.ListTableReplicas(stream.primaryFid_, all, &held)) return failed;
     const bool isOn = std::ranges::any_of(held.replicas(), [&](const TableReplicaDesc& other) {
