@@ -313,8 +313,10 @@ TEST_F(Subscribe, RefreshersTellThatTheirStreamIsGoneWhoeverHasNoticed) {
   ASSERT_TRUE(Eventually([&] { return ofRegex->Are("[t0]") && ofList->Are("[t2]"); }));
   ASSERT_EQ(standin::BareUser(&cluster).Unlink(standin::BareUser::root(), "s"), 0);
   EXPECT_LT(consumer->FeedCount("/s:t"), 0);  // the consumer closes the stream
-  AdvanceClock(std::chrono::minutes(5));
-  EXPECT_TRUE(Eventually([&] { return ofRegex->Are("[t0][]") && ofList->Are("[t2][]"); }));
+  EXPECT_TRUE(Eventually([&] {
+    AdvanceClock(std::chrono::minutes(5));  // again if a refresher had yet to begin its wait
+    return ofRegex->Are("[t0][]") && ofList->Are("[t2][]");
+  }));
 
   const auto anew = std::make_shared<Reports>();
   ASSERT_EQ(consumer->TopicRefresherRegex("/s:.*", nullptr, anew), 0);
