@@ -107,7 +107,7 @@ Task<int> ops::SetAttr(Op& op, Fid fid, const KivClntFileAttr& attr, bool perm,
     inUse->ForgetWritten();
     itab.Invalidate(fid, /*force=*/true);
     KivClntFileAttr now;
-    (void)co_await GetAttr(op, fid, &now);
+    (void)co_await GetAttr(op, fid, &now);  // after an error the next open asks again
   }
   if (retAttr) {
     GetAttrFromMsg(response.attr(), retAttr);
