@@ -27,6 +27,9 @@ TEST(HostExports, Link) {
   EXPECT_STREQ(ClusterConfParser("c1 10.0.0.1\n", 12).GetDefaultClusterName(), "c1");
   EXPECT_EQ(getFileTypeFromFlags(O_RDWR | O_APPEND), 3);
   EXPECT_EQ(getKivoAccessBits(O_WRONLY), 4);
+  FCClusterConfEntry* (FCClusterConfParser::*lookup)(const char*, uint16_t) =
+      &FCClusterConfParser::LookupCluster;
+  Links(lookup);
   Links(&LookupFmtStr, &DumpFmts, &GetTracingInfo, &zlibDeflateCount, &zlibInflateCount, &ConvertIP,
         &DIVAHost::ResolveName, &FCClusterConfParser::isFileModified, &safe_itoa,
         &CheckLogFileRollOver, &GetHostIpStringFromServerProto, &GetNodeIsFips, &CopyHostIPAddress,

@@ -214,6 +214,10 @@ FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* cluster) {
   return nullptr;
 }
 
+FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_t tport) {
+  return LookupCluster(host, tport, std::nullopt);
+}
+
 FCClusterConfEntry* FCClusterConfParser::LookupCluster(const char* host, uint16_t tport,
                                                        std::optional<IpAddr> address) {
   if (tport == 0 || host == nullptr || *host == 0) return LookupCluster(host);

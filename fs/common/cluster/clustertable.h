@@ -65,10 +65,11 @@ class KIVO_EXPORT FCClusterConfParser {
 
   // Each returns null when there is no such cluster. Names are compared in any case.
   FCClusterConfEntry* LookupCluster(const char* cluster);
-  // By the name or an address of one of its hosts; `address` is that of the host, if it is known.
-  // Without a port, `host` is a cluster's name.
+  // By the name or an address of one of its hosts. Without a port, `host` is a cluster's name.
+  FCClusterConfEntry* LookupCluster(const char* host, uint16_t tport);
+  // The same for a host whose address may be known already.
   FCClusterConfEntry* LookupCluster(const char* host, uint16_t tport,
-                                    std::optional<IpAddr> address = {});
+                                    std::optional<IpAddr> address);
   // Whether a cluster is known from the site file alone, or from a caller of AddCluster or
   // AddKivoDBCluster.
   bool IsOnlyNamed(const FCClusterConfEntry& entry) const;
