@@ -131,7 +131,6 @@ void KivoDBScanHandle::LogFailure(int err) const {
 }
 
 void KivoDBScanHandle::doWork() {
-  if (isEnding_) return End(this, scanErr_);
   if (!hasAsked_ && !Fetch()) return;
   std::vector<hb_result_t> results;
   const int err = TakeRows(&results);
@@ -164,16 +163,12 @@ int KivoDBScanHandle::Destroy(hb_scanner_destroy_cb cb, void* context) {
 }
 
 // The callback is free to wait: this queue is not, and the pools' threads may all be in callbacks
-// that wait for this one. Where no more threads can start, one of a pool has to do.
+// that wait for this one. Only where no more threads can start does the queue run it.
 void KivoDBScanHandle::destroyAsyncCB(void* handle, int err) {
   static auto& crew = *new LateCrew("ScanEnd");
   const size_t threads =
       std::clamp<size_t>(ClientSettings().highPriThreadPoolThreads, 2, Crew::kMost);
-  if (crew.HasThreads(threads)) return crew.Add({&End, handle, err});
-  auto* self = static_cast<KivoDBScanHandle*>(handle);
-  self->isEnding_ = true;
-  self->scanErr_ = err;
-  KivoThreadPool::EnqueueHighPriHandle(self);
+  crew.HasThreads(threads) ? crew.Add({&End, handle, err}) : End(handle, err);
 }
 
 void KivoDBScanHandle::End(void* handle, int err) {

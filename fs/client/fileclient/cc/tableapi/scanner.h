@@ -84,7 +84,6 @@ class KivoDBScanHandle final : public KivoDBHandle {
   ClientScanWA scanWA_;
   int retRows_ = 0;
   int scanErr_ = 0;
-  bool isEnding_ = false;  // with scanErr_
   bool hasAsked_ = false;
   std::atomic<int> holders_ = 0;  // the asking thread and the fetch: the last one goes on
 
