@@ -196,9 +196,10 @@ TEST_F(ApiTest, SeeksAndARecordOutlivesItsConsumer) {
 
   void **records, *lent;
   uint32_t count;
-  if (fork() == 0) {  // which has nobody to commit
+  if (fork() == 0) {  // which has nobody to commit, and nothing to end
     alarm(60);
-    _exit(streams_consumer_commit_all_sync(consumer) == ENOTCONN ? 0 : 1);
+    const bool isRefused = streams_consumer_commit_all_sync(consumer) == ENOTCONN;
+    _exit(isRefused && streams_consumer_destroy(consumer) == 0 ? 0 : 1);
   }
   EXPECT_TRUE(wait(&err) > 0 && err == 0);
   EXPECT_EQ(streams_consumer_wakeup(consumer), 0);

@@ -190,7 +190,8 @@ KIVO_EXPORT int32_t streams_consumer_create(streams_config_t config, streams_con
 KIVO_EXPORT int32_t streams_consumer_destroy(streams_consumer_t consumer) {
   Checks check;
   check.Given(consumer, "consumer is NULL");
-  ListenerImpl* listener = Consumer(check, consumer);
+  // A forked child may call this too, as destructors do: there is nothing to end.
+  auto* listener = check.As<ListenerImpl>(consumer, SKAREL_CONSUMER_MAGIC, kBadConsumer);
   return check.Run([&] { listener->Close(INT64_MAX); });
 }
 
