@@ -281,6 +281,9 @@ TEST_F(JavaAdmin, TurnsTheCompactionOfAStreamOnAndOff) {
   const auto off =
       MESSAGE(TableAttr, m.mutable_skarelattr()->set_compactionconfig(CompactionDisable));
   EXPECT_EQ(Call({"modifytableattr", "/t", off, "", false, 0}).error, ENOENT);
+
+  tables.AddTable("/plain");
+  EXPECT_EQ(Call({"modifytableattr", "/plain", off, "", false, 0}).error, ENOENT);
 }
 
 // ---- Natives that pass a message on

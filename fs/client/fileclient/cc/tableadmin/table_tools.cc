@@ -23,7 +23,7 @@ int SetLogCompaction(Inode& stream, CompactionConfig config) {
       DBInternalDefaults::default_instance().replicaclassnameforskarellogcompaction());
   if (config == CompactionDisable) {
     const int err = client.RemoveTableReplica(stream.primaryFid_, replica);
-    if (err != ENOENT) return err;
+    if (err != ENOENT || !stream.skarel()) return err;
     // It is off already, unless it was turned on under another name of the cluster.
     const ReplicaListOptions all{
         .skipFieldsReadPermCheck = true, .getCompactInfo = true, .vn = stream.schemaVersion()};
