@@ -1,5 +1,7 @@
 // Java's natives for files, through the shared library.
+#include <future>
 #include <random>
+#include <thread>
 
 #include "fs/jni/native.h"
 #include "fs/proto/diva.pb.h"
@@ -246,6 +248,25 @@ TEST_F(JavaTest, ARefusalStaysWithTheHandleThatWrote) {
   cluster.Inject(kFileServers, FileWriteMCProc, Fault::Status(EPERM));
   Java("Data.aRefusalStaysWithItsHandle");
   EXPECT_EQ(cluster.Contents("/refused"), "c");
+}
+
+TEST_F(JavaTest, AppendsBeginBehindWhatWasWrittenDuringTheOpen) {
+  EXPECT_EQ(Java("Data.sizeToAppendTo", "/log"), "0");
+  std::function<void()> answer;
+  std::promise<void> isAsked;
+  cluster.Inject(kFileServers, CreateProc, {.after = [&](Call& call) {
+                   answer = call.Hold(std::chrono::minutes(1), [](Call&) {});
+                   isAsked.set_value();
+                 }});
+  std::jthread other([&] {
+    isAsked.get_future().wait();
+    const hdfsFS fs = LOADED(hdfsConnect)("default", 0);
+    const hdfsFile log = LOADED(hdfsOpenFile)(fs, "/log", O_WRONLY | O_APPEND, 0, 0, 0);
+    EXPECT_EQ(LOADED(hdfsWrite)(fs, log, "x", 1), 1);
+    EXPECT_EQ(LOADED(hdfsCloseFile)(fs, log), 0);
+    answer();
+  });
+  EXPECT_EQ(Java("Data.sizeToAppendTo", "/log"), "1");
 }
 
 TEST_F(JavaTest, BadCallsChangeNothing) {

@@ -177,6 +177,14 @@ class Data extends Cluster {
     close(writer);
   }
 
+  static long sizeToAppendTo(String path) {
+    long file = create(path, true, false, null, null);
+    InodeAttributes found = new InodeAttributes();
+    KivoClient.getAttrs(client, file, found);
+    close(file);
+    return found.filesize;
+  }
+
   static void nobodySpoilsAnothersFile() {
     KivoUserInfo other = new KivoUserInfo();
     other.isImpersonated = true;

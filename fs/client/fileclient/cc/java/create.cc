@@ -54,6 +54,11 @@ int OpenToWrite(KivClient& client, bool empties, InodeRef* file) {
   change.mask = TruncateBit;
   int err = client.hasAccess(fid, AccessModify);
   if (err == 0 && empties) err = client.SetAttr(fid, change);
+  // Its size, where an append begins, may be from before this process's last writes.
+  if (err == 0 && !(*file)->fattr(&KivClntFileAttr::valid)) {
+    KivClntFileAttr now;
+    err = client.GetAttr(fid, &now, GetAttrOptions{.skipCacheRead = true});
+  }
   if (err != 0) file->Reset();
   return err;
 }
