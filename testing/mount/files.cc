@@ -11,7 +11,7 @@
 namespace kivo::mount {
 namespace {
 
-constexpr int kOpenFlags = O_ACCMODE | O_TRUNC | O_DIRECT | O_SYNC | O_DSYNC;
+constexpr int kOpenFlags = O_ACCMODE | O_DIRECT | O_SYNC | O_DSYNC;
 
 hdfsFile FileOf(const fuse_file_info* info) { return reinterpret_cast<hdfsFile>(info->fh); }
 
@@ -45,7 +45,7 @@ Handler CreateFile(Request r, std::string name, mode_t mode, fuse_file_info* giv
   int present;
   if (err == 0) err = co_await GetAttr(r, &child.fid, &attr, &present);
   hdfsFile file = nullptr;
-  const int flags = info.flags & kOpenFlags & ~O_TRUNC;
+  const int flags = info.flags & kOpenFlags;
   if (err == 0) err = co_await Ask<Open, OpenThen>(r.user, &child.fid, flags, &file);
   if (err != 0) co_return r.Answer(err);
   g_nodes.Opened(child.fid, file);

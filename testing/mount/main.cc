@@ -81,8 +81,10 @@ int Connect() {
 
 fuse_session* NewSession() {
   fuse_lowlevel_ops table = {};
-  // The kernel is to clear set-user-id bits itself.
-  table.init = [](void*, fuse_conn_info* kernel) { kernel->want &= ~FUSE_CAP_HANDLE_KILLPRIV; };
+  // The kernel is to clear set-user-id bits and to cut files itself: then appends wait for a cut.
+  table.init = [](void*, fuse_conn_info* kernel) {
+    kernel->want &= ~(FUSE_CAP_HANDLE_KILLPRIV | FUSE_CAP_ATOMIC_O_TRUNC);
+  };
   ServeNames(&table);
   ServeAttributes(&table);
   ServeFiles(&table);

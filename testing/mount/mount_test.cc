@@ -169,6 +169,15 @@ TEST_P(Mount, ARefusedWriteFailsTheSyncOrTheClose) {
   }
 }
 
+TEST_P(Mount, AppendsWaitForACut) {
+  cluster.Inject(kFileServers, SetattrSUProc, Fault::Delay(std::chrono::milliseconds(300)));
+  const std::string log = work + "/log";
+  ASSERT_EQ(OnMount("echo old >" + log + "; exec 3>>" + log + "; : >" + log +
+                    " & sleep 0.1; echo new >&3; wait; cat " + log),
+            0);
+  EXPECT_EQ(printed.find('\0'), printed.npos) << printed.size();
+}
+
 TEST_P(Mount, ListsANameOnceWhoseFileIsReplacedMeanwhile) {
   const std::string list =
       "opendir D, q(.); readdir D; rename q(new), q(a) or die; print sort grep /^[a-z]/, readdir D";
