@@ -200,7 +200,7 @@ void FCClusterConfParser::ApplySetting(const char* name, const char* value) {
 std::vector<FCClusterConfEntry*> FCClusterConfParser::Entries() {
   std::lock_guard lock(clusterTableMutex_);
   std::vector<FCClusterConfEntry*> entries;
-  for (auto* list : {&clusterTable_, &ofSiteFile_, &ofDns_, &named_}) {
+  for (auto* list : Lists()) {
     for (FCClusterConfEntry& entry : *list) entries.push_back(&entry);
   }
   return entries;
@@ -249,7 +249,7 @@ FCClusterConfEntry* FCClusterConfParser::GetDefaultClusterEntry() {
 const char* FCClusterConfParser::GetDefaultClusterName() {
   std::lock_guard lock(clusterTableMutex_);
   if (!default_.empty()) return default_.c_str();
-  for (const auto* list : {&clusterTable_, &ofSiteFile_, &ofDns_, &named_}) {
+  for (const auto* list : Lists()) {
     if (!list->empty()) return list->front().GetClusterName().c_str();
   }
   return nullptr;

@@ -1,6 +1,7 @@
 // The clusters that this process may reach, and the client settings of the Hadoop site file.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <ctime>
@@ -146,11 +147,14 @@ class KIVO_EXPORT FCClusterConfParser {
   [[nodiscard]] int OpenConfFile(std::ifstream* conf) const;
   bool IsConfigured(const std::string& cluster);
   std::vector<FCClusterConfEntry*> Entries();
+  // What an earlier one says of a host wins. With clusterTableMutex_ held.
+  std::array<std::deque<FCClusterConfEntry>*, 4> Lists() {
+    return {&clusterTable_, &ofSiteFile_, &ofDns_, &named_};
+  }
   FCClusterConfEntry* Append(ClusterConfEntry entry, std::deque<FCClusterConfEntry>* list);
 
   const std::string localConfFile_;
-  mutable std::mutex clusterTableMutex_;  // guards what follows
-  // What an earlier list says of a host wins.
+  mutable std::mutex clusterTableMutex_;         // guards what follows
   std::deque<FCClusterConfEntry> clusterTable_;  // of the clusters file
   std::deque<FCClusterConfEntry> ofSiteFile_;
   std::deque<FCClusterConfEntry> ofDns_;
